@@ -9,8 +9,7 @@
 static constexpr size_t ENTRY_HEADER_SIZE = 4;
 static constexpr size_t LENGTH_OFFSET = 2;
 
-// Appends the tag and the length of an entry, and increases the number of entries. Returns the position at which the
-// caller must write the value, or null if the entry does not fit.
+// Appends an entry without its value. Returns where the caller must write the value, or null if the entry does not fit.
 static char* appendEntryHeader(uint32_t* count, char* position, uint16_t tag, size_t length, uint16_t* used,
                                uint16_t bufferSize)
 {
@@ -97,8 +96,7 @@ AttributeWriter::AttributeWriter(void* buffer, uint32_t size)
       m_position(nullptr),
       m_size(uint16_t(std::min<uint32_t>(size, UINT16_MAX)))
 {
-    // The list begins with the number of its entries. It has no entries yet, so its length, m_listLength, is the size
-    // of this number. If the buffer is too small for the number, m_position stays null, and nothing can be added.
+    // The list begins with the number of its entries. If the buffer is too small for this number, nothing can be added.
     if (m_size < m_listLength)
         return;
     storeLe(m_count, 0u);
@@ -111,8 +109,8 @@ AttributeWriter::AttributeWriter(uint32_t* count, void* entries, uint32_t size)
     storeLe(m_count, 0u);
 }
 
-// Sets the position for the next entry. `entryEnd` is null if the new entry did not fit. Then ok() returns false from
-// now on, and all further entries are refused, even if they were short enough.
+// Sets the position for the next entry. `entryEnd` is null if the new entry did not fit. All further entries are then
+// refused.
 bool AttributeWriter::finishEntry(char* entryEnd)
 {
     m_position = entryEnd;

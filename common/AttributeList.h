@@ -1,10 +1,9 @@
-// Attribute lists: records that describe adapters, ports, statistics and LUNs. See "attribute block" in
-// docs/architecture.md. A list has this format:
+// Attribute lists describe adapters, ports, statistics and LUNs. Their format is:
 //
 //   offset 0  u32  number of entries
 //   offset 4       the entries, without gaps: u16 tag, u16 length, value
 //
-// A text is padded with NULs to a multiple of 4 bytes, and always ends with a NUL. Entries are not aligned.
+// A text ends with a NUL, and is padded with NULs to a multiple of 4 bytes. Entries are not aligned.
 #pragma once
 
 #include <optional>
@@ -15,8 +14,8 @@
 
 constexpr uint16_t ATTRIBUTE_COUNT_SIZE = 4;  // size in bytes of the number at the beginning of a list
 
-// These functions append one entry at the given position, and update the number of entries and of used bytes. They
-// return the position after the new entry. If the entry does not fit, they return null and change nothing.
+// These functions append one entry, and update *count and *used. They return the position after the entry, or null if
+// the entry does not fit.
 char* appendBinaryCharAttribute(uint32_t* count, char* position, uint16_t tag, const void* value, uint16_t length,
                                 uint16_t* used, uint16_t bufferSize);
 char* appendInt16Attribute(uint32_t* count, char* position, uint16_t tag, uint16_t value, uint16_t* used,
@@ -32,14 +31,12 @@ char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const
 // lists that this process has created.
 char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length);
 
-// Writes an attribute list into a buffer. Each new entry also updates the number of entries at the beginning of the
-// list. So the list is valid even if a later entry does not fit.
+// Writes an attribute list into a buffer. The list is valid after each entry, even if a later entry does not fit.
 class AttributeWriter {
 public:
     AttributeWriter(void* buffer, uint32_t size);
-    // Creates a writer that stores the number of entries in *count, and not at the beginning of the list. `size` and
-    // listLength() still refer to the whole list. So pass the size of the buffer for the entries plus
-    // ATTRIBUTE_COUNT_SIZE.
+    // Creates a writer that stores the number of entries in *count, and not in the list. `size` and listLength() still
+    // include ATTRIBUTE_COUNT_SIZE.
     AttributeWriter(uint32_t* count, void* entries, uint32_t size);
 
     // These functions append one entry. If it does not fit, they return false and write nothing. After that, all
@@ -83,8 +80,7 @@ private:
     uint32_t m_remainingCount;
 };
 
-// Finds the values of a list by their tags. If a value is shorter than the requested type, the result is the same as
-// for a missing value. If a value is longer, only its first bytes are read.
+// Finds the values of a list by their tags. A value that is too short for the requested type counts as missing.
 class AttributeValues {
 public:
     AttributeValues(const void* list, size_t size) : m_list(list, size) {}
@@ -104,6 +100,5 @@ private:
     AttributeReader m_list;
 };
 
-// Counts the complete entries in the first `size` bytes of a list. If the end of the list is missing, the result is
-// smaller than the number of entries that is stored at the beginning of the list.
+// Counts the complete entries in the first `size` bytes of a list, whose end may be missing.
 uint32_t countCompleteAttributes(const void* list, size_t size);

@@ -1,17 +1,14 @@
-// Reads and writes the bytes of records that come from adapters, files, sockets and other hosts.
+// Reads and writes the bytes of records. "le" and "be" in the names mean little-endian and big-endian.
 //
-// A ByteReader never reads outside its buffer. If a read would go beyond the end, it returns zero or an empty text, and
-// from then on ok() returns false. So you can read a whole record, and check ok() once:
+// A ByteReader never reads outside its buffer. After a read beyond the end, ok() returns false, and all further values
+// are zero or empty. So check ok() once, at the end of the record:
 //
 //     ByteReader in(reply, received);
 //     uint32_t count = in.u32be();
 //     HBA_NAME name = in.raw<HBA_NAME>();
 //     if (!in.ok()) return RM_STATUS_ERROR_BAD_DATA;
 //
-// A ByteWriter fills a buffer in the same way. The functions load...() and store...() do not check any bounds. Use them
-// only after you have checked the size of the buffer.
-//
-// "le" and "be" in the names mean little-endian and big-endian.
+// A ByteWriter works in the same way. The functions load...() and store...() do not check any bounds.
 #pragma once
 
 #include <bit>
@@ -179,8 +176,8 @@ public:
         if (uint8_t* to = take(count); to && count)
             memset(to, 0, count);
     }
-    // Writes a text into a field of the given width, and fills the remaining bytes with zeros. A text that is too long
-    // is cut, so that the field always ends with a NUL.
+    // Writes a text into a field, and fills the remaining bytes with zeros. A long text is cut, so that the field
+    // always ends with a NUL.
     void text(std::string_view value, size_t width)
     {
         if (uint8_t* to = take(width); to && width) {

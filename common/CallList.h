@@ -18,16 +18,16 @@ inline bool isEnabled(const CRizTpThread* worker)
     return !worker || worker->IsEnabled();
 }
 
-// Returns whether a call of the management API failed because its list was too small. The status for this failure is
-// not the same for all calls. The list then contains the number of entries that are needed.
+// Returns whether a call failed because its list was too small. The status depends on the call. The list then contains
+// the number of entries that are needed.
 constexpr bool isBufferTooSmall(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
 }
 
-// A list that a call of the management API fills. It consists of a header, which begins with a count, and the entries.
-// Before the call, the count says how many entries fit. After the call, it is the number of entries that were written,
-// or the number that are needed if the list was too small.
+// A list that a call of the management API fills: a header, which begins with a count, and the entries. Before the
+// call, the count is the capacity. After the call, it is the number of entries, or the required capacity if the list
+// was too small.
 template <typename List, typename Entry>
 class CallList {
 public:
@@ -54,8 +54,8 @@ public:
         storeLe(m_list.get(), m_capacity);
         return static_cast<List*>(m_list.get());
     }
-    // Allocates a larger list if the status of a call says that the list was too small. Returns true if the caller can
-    // repeat the call with the new list. If the allocation fails, this object has no list any more.
+    // If the list was too small, allocates a larger one. Returns true if the caller can repeat the call. If the
+    // allocation fails, there is no list any more.
     bool GrowIfTooSmall(RM_STATUS status) { return isBufferTooSmall(status) && Allocate(GetCount()); }
 
     // Runs call(list), which fills the list. If the list was too small, the function allocates a larger list and
@@ -67,8 +67,8 @@ public:
         return isEnabled(worker) && GrowIfTooSmall(status) ? call(PrepareList()) : status;
     }
 
-    // Like Fill(), for a call that reports success even if some entries did not fit. If the list is full after the
-    // call, there may be more entries. Then the call is repeated with a list of twice the size.
+    // Like Fill(), for a call that succeeds even if some entries did not fit. If the list is full, the call is repeated
+    // with twice the capacity.
     template <typename Call>
     RM_STATUS FillCompletely(const CRizTpThread* worker, const Call& call)
     {

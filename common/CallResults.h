@@ -24,8 +24,8 @@ inline bool supportsFeature(HBA_NAME host, HBA_NAME port, uint32_t feature)
     return RM_GetHBAFeature(host, port, feature, &value) == RM_STATUS_OK && value == 1;
 }
 
-// Returns whether a failed call may have failed because a host did not reply in time. Many calls return the same status
-// for a timeout as for other failures, but only a timeout takes 30 seconds.
+// Returns whether a call may have failed because a host did not reply in time. The status does not show this, but only
+// a timeout takes 30 seconds.
 inline bool mayBeTimeout(RM_STATUS status, std::chrono::steady_clock::time_point start)
 {
     constexpr std::chrono::seconds ALMOST_TIMEOUT(25);

@@ -1,10 +1,9 @@
-// The headers of CT requests, which are sent to the agents of remote hosts. A request consists of a header and a
-// payload. There are two forms of the header: GS3 with 104 bytes, and GS4 with 240 bytes. A GS4 header also contains
-// the login for secure management. Both forms begin with the same fields, the preamble.
+// The headers of CT requests, which are sent to agents. A GS3 header and a GS4 header begin with the same fields, the
+// preamble. A GS4 header also contains the login for secure management.
 //
-// In memory, a header consists of 32-bit words in host byte order. When the header is sent, each word is converted to
-// network byte order. Therefore the fields within a word are declared in reverse order. Byte strings (the digest, the
-// user and the password) must arrive unchanged. So in memory, the bytes of each of their words are reversed.
+// In memory, a header consists of 32-bit words in host byte order, which are converted to network byte order for
+// sending. Therefore the fields within a word are declared in reverse order. The digest, the user and the password must
+// arrive unchanged, so the bytes of each of their words are reversed in memory.
 #pragma once
 
 #include "RmTypes.h"

@@ -13,9 +13,8 @@
 static constexpr int NO_LOCK = -1;
 static constexpr int FAILED = 1;
 
-// Acquires the lock of the discovery settings. Returns false if this fails. Before RM_InitLib(), the directory of the
-// lock file is not known, and the function returns true without a lock. Each call opens the lock file again, because
-// threads with the same descriptor would not exclude each other.
+// Acquires the lock of the discovery settings. Before RM_InitLib(), there is no lock, and the function returns true.
+// Each call opens the file again, because threads with the same descriptor would not exclude each other.
 static bool lockDiscoverySettings(int* lock)
 {
     constexpr int UNUSED = 0;

@@ -1,9 +1,7 @@
 // The settings of discovery and of its clients, in DISC_SETTINGS_FILE.
 //
-// A lock file prevents two threads or processes from changing these settings at the same time. Its directory is known
-// only after RM_InitLib(). Before that, the functions change settings without the lock. Reading needs no lock, because
-// a change replaces the whole file, or overwrites it in one step. If the lock fails, the error is printed to standard
-// output.
+// A lock file prevents simultaneous changes. Its directory is not known before RM_InitLib(), so there is no lock then.
+// Reading needs no lock, because a change replaces the content at once.
 #pragma once
 
 #include <cstdint>
@@ -39,9 +37,8 @@ constexpr bool isAllowedInterval(uint32_t seconds)
 
 // ---- Reading and writing
 
-// Opens a log for appending. The settings with the keys modeKey and pathKey contain the mode and the path of the log.
-// `mode` receives the mode. Returns an empty descriptor if the mode is 0 or missing, if the path is missing, or if the
-// file cannot be opened.
+// Opens the log whose mode and path are stored in these settings. Returns an empty descriptor if the mode is 0 or
+// missing, or if the file cannot be opened.
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode);
 
 extern "C" {
@@ -50,8 +47,8 @@ extern "C" {
 void getDiscConfigIntValue(int32_t* value, const char* key);
 // Reads a text of at most size - 1 characters. The text is empty if the key is missing.
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key);
-// These functions write a value. They return 0 on success, and another number on failure. If another thread or process
-// is changing these settings, they wait up to 5 seconds for its lock file.
+// These functions return 0 on success. If another thread or process is changing these settings, they wait up to 5
+// seconds.
 int setDiscConfigIntValue(int32_t value, const char* key);
 int setDiscConfigStrValue(const char* value, const char* key);
 }

@@ -26,8 +26,8 @@ static bool readUntilEnd(int fd, std::string& content, size_t limit)
     struct stat status;
     if (fstat(fd, &status) != 0)
         return false;
-    // The buffer is one byte larger than the file. So the last read(), which detects the end of the file, does not need
-    // a larger buffer. Files in /proc report the size 0, so the buffer also has a minimum size.
+    // With the additional byte, the last read() can detect the end of the file without a larger buffer. Files in /proc
+    // report the size 0.
     constexpr size_t MIN_EXPECTED_SIZE = 4095;
     content.resize(std::min(limit, std::max<size_t>(status.st_size, MIN_EXPECTED_SIZE)) + 1);
     size_t filled = 0;
@@ -173,9 +173,8 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
         return false;
     const bool hasRightAccess =
         old >= 0 ? copyOwnerAndAccess(place.name, old, temporary, file.get()) : fchmod(file.get(), mode) == 0;
-    // Some write errors are reported only by close(). So close a copy of the descriptor: this reports the errors too.
-    // `file` itself must remain open until the file is renamed, because it holds the lock of the temporary file.
-    // Without this lock, another process could remove the file (see lockTemporaryFile()).
+    // Some write errors are reported only by close(), so close a copy of the descriptor. `file` itself must remain
+    // open: its lock protects the temporary file until it is renamed.
     const bool isWritten = hasRightAccess && writeAll(file.get(), content) && fsync(file.get()) == 0 &&
                            close(fcntl(file.get(), F_DUPFD_CLOEXEC, 0)) == 0;
     const int directory = place.directory.get();
@@ -187,9 +186,8 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
     return false;
 }
 
-// Replaces the content of an open file. If the new content is shorter than paddedSize, the function first appends line
-// ends up to this size, and writes everything with one call. After that, it removes these line ends again. So a process
-// that reads the file meanwhile never finds the end of the old content after the new content.
+// Replaces the content of an open file, which other processes may be reading. If the old content was longer
+// (paddedSize), line ends overwrite its end before the file is shortened.
 static bool overwriteFile(int fd, std::string_view content, size_t paddedSize)
 {
     std::string padded(content);
@@ -205,8 +203,7 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
     std::string old;
     if (!file || !readUntilEnd(file.get(), old, NO_LIMIT))
         return false;
-    // Other processes may be reading the file. If the new content is shorter, they must not see the end of the old
-    // content after it. So the new content is padded to the old size until the file has been shortened.
+    // The new content is padded to the old size while the file is written (see overwriteFile()).
     if (overwriteFile(file.get(), content, old.size()))
         return true;
     // Restore the old content.
@@ -217,10 +214,10 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
     return false;
 }
 
-// Returns whether a file could not be replaced for a reason that may still allow the caller to write into it:
+// Returns whether a file that could not be replaced may still be writable:
 // - EACCES, EPERM: The directory or the file belongs to another user.
 // - EBUSY: The file is a mount point.
-// - EROFS: The directory is read-only, but the file can be a mount point that is writable.
+// - EROFS: The directory is read-only, but the file can be a mount point.
 static bool isFileReplacementForbidden(int error)
 {
     return error == EACCES || error == EPERM || error == EBUSY || error == EROFS;

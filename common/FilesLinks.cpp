@@ -72,8 +72,8 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         if (!entry || fstat(entry.get(), &status) != 0)
             break;
         const bool isLink = S_ISLNK(status.st_mode);
-        // A link of another user is refused even at the end of the path, where the caller may not want to follow it. So
-        // the caller gets the same error for every path that contains such a link.
+        // Refuse a link of another user even if the caller does not follow it, so that all paths with such links cause
+        // the same error.
         const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isLinkOfOtherUser)
             return createResolvePathFailure(EACCES, /* isLinkOfOtherUser */ true);

@@ -46,9 +46,8 @@ public:
     const posix_spawn_file_actions_t* get() const { return &m_actions; }
 
 private:
-    // Returns a copy of the descriptor, with a number above ADDITIONAL_FD. posix_spawn() gives the lower numbers to the
-    // streams of the new program, one after the other. If `fd` itself had such a number, posix_spawn() could replace
-    // `fd` by another stream before it copies `fd`.
+    // Returns a copy of the descriptor with a number above ADDITIONAL_FD. posix_spawn() opens the streams of the new
+    // program with lower numbers, and could replace `fd` before it copies `fd`.
     static Descriptor copyToHigherNumber(int fd)
     {
         return Descriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, ADDITIONAL_FD + 1));
@@ -82,8 +81,8 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
-// Runs the program, and returns its exit status, or -1 if it cannot run or is killed. `output` becomes its standard
-// output, `directory` its working directory, and `additional` its descriptor ADDITIONAL_FD. -1 means none.
+// Runs the program and returns its exit status, like runProgram(). `directory` becomes the working directory of the
+// program, and `additional` its descriptor ADDITIONAL_FD. -1 means none.
 static int runProgramAndWait(const std::string& program, const std::vector<std::string>& arguments, int output,
                              int directory = -1, int additional = -1)
 {
@@ -179,9 +178,8 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
     if (isRefused)
         return -1;
 
-    // If only root can write the directory, start the script by its name. $0 then contains the path of the script, so
-    // that the script can find files in its directory. If other users can write the directory, one of them may have
-    // replaced the script after the check. In this case, start the checked file through its descriptor.
+    // If only root can write the directory, start the script by its name, so that $0 leads to the files beside it.
+    // Otherwise, start the checked file through its descriptor, because another user may have replaced the script.
     if (isWritableOnlyByRoot(directoryStatus))
         return runProgramAndWait("./" + name, arguments, output, directory.get());
     // The started process receives the descriptor `script` with the number ADDITIONAL_FD.
@@ -208,8 +206,8 @@ static bool isTrustedProcessWithName(const std::string& status, std::string_view
     // The name cannot add lines to the text: the kernel writes a line end in the name as a backslash and an "n".
     if (!status.starts_with("Name:\t" + std::string(name) + "\n"))
         return false;
-    // A process that has ended remains as a zombie until its parent calls wait(). In a container, process 1 may never
-    // do this. But if the process has other threads, only its main thread has ended.
+    // An ended process remains as a zombie until its parent calls wait(). In a container, process 1 may never do this.
+    // If there are other threads, only the main thread has ended.
     if (status.find("\nState:\tZ") != std::string::npos && readNumberAfter("\nThreads:") == 1)
         return false;
     // Compare the real user ID, because a set-user-ID program changes only the effective one.

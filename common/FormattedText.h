@@ -9,9 +9,8 @@
 #include <memory>
 #include <string>
 
-// Gives the calling thread the locale "C" until this object is destroyed. The program that loads our library may have
-// set the locale of its user, for example with a decimal comma, but other programs must be able to read the numbers
-// that we write. Other threads keep their locale.
+// Gives the calling thread the locale "C" until this object is destroyed. The program may have set another locale, for
+// example with a decimal comma, which other programs could not read.
 class PosixLocaleScope {
 public:
     // newlocale() cannot fail here, because the locale "C" always exists.

@@ -34,8 +34,8 @@ int RIZ_IsIpv4(const char* text)
 
 int RIZ_IsIpv6(const char* text)
 {
-    // Only groups before a colon have a maximum length. The last group may be longer, because a zone can follow it, as
-    // in "fe80::1%2". The '%' counts as a digit. A zone with letters above 'f', such as "%eth0", is refused.
+    // The last group may be longer than MAX_DIGITS, because a zone can follow it, as in "fe80::1%2". The name of an
+    // interface, as in "%eth0", is refused.
     constexpr int MAX_DIGITS = 4;
     int colons = 0, digits = 0;
     for (; *text; ++text) {
@@ -53,9 +53,8 @@ int RIZ_IsIpv6(const char* text)
     return colons >= 2 && colons <= 7;
 }
 
-// Returns whether the user probably meant this part between two dots as a number of an IPv4 address. The user may have
-// mistyped the number. So a part that begins with a digit is accepted, whatever follows. A short part is also accepted
-// if only its first character is not a digit, as in "x23". The part must not be empty.
+// Returns whether this part of an address is probably a number, which the user may have mistyped, as in "1o" or "x23".
+// The part must not be empty.
 static bool looksLikeNumber(std::string_view part)
 {
     const auto digit = [](uint8_t c) { return isdigit(c) != 0; };
@@ -78,16 +77,14 @@ int RIZ_IsPossibleIpAddress(const char* text)
         if (looksLikeNumber(part))
             ++numeric;
     }
-    // A text such as "10.1.2.3" has four parts, which are separated by points. If two of them look like numbers, the
-    // text counts as an IP address, because the user may have mistyped the other parts. If a text has only three parts,
-    // all of them must look like numbers.
+    // If there are more than three parts, two numbers are enough, because the user may have mistyped the other parts.
     if (parts > 3)
         return numeric >= 2;
     return parts == 3 && numeric == 3;
 }
 
-// Replaces `from` until the text does not contain it any more. Each search begins at the start of the text, because a
-// replacement can create a new match. For example, "::0:0:1" becomes "::0:1" and then "::1".
+// Replaces `from` until the text does not contain it any more. A replacement can create a new match: "::0:0:1" becomes
+// "::0:1" and then "::1".
 static void replaceAll(std::string& text, std::string_view from, std::string_view to)
 {
     size_t position = text.find(from);
@@ -167,8 +164,8 @@ static bool isSameIpv4(const char* text, const addrinfo& address)
     return strcmp(text, addressText) == 0;
 }
 
-// Returns whether the text contains this IPv6 address. If the text also contains a zone after "%", the zone must be the
-// number of the network interface to which the address belongs. The name of this interface is not accepted.
+// Returns whether the text contains this IPv6 address. A zone after "%" must be the number of the network interface,
+// and not its name.
 static bool isSameIpv6(std::string_view text, const addrinfo& address)
 {
     const size_t zone = std::min(text.find('%'), text.size());

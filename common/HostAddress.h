@@ -17,13 +17,13 @@ RM_API int RIZ_IsIpv4(const char* text);
 RM_API int RIZ_IsIpv6(const char* text);
 // Returns whether the user probably meant an IP address, and not a host name. Use this to report a mistyped address.
 RM_API int RIZ_IsPossibleIpAddress(const char* text);
-// Shortens an IPv6 address, and does not change other texts. At the end of the address, "::" becomes "::0". So the
-// result can be one character longer than the text, and the buffer needs space for this character.
+// Shortens an IPv6 address, and does not change other texts. The result can be one character longer than the text,
+// because "::" at the end becomes "::0".
 RM_API void RIZ_CompressIPv6Address(char* text);
 RM_API int RIZ_ValidateHostAddress(const char* text);  // whether the name or address can be resolved
 RM_API int RIZ_IsLocalHostAddress(const char* text);   // whether this is a name or an address of the local host
-// Resolves a host name, and returns its first address in network byte order. *ipv6 is 1 for an IPv6 address of 16
-// bytes, and 0 for an IPv4 address of 4 bytes. If size is less than 16, only IPv4 addresses are returned.
+// Resolves a host name, and returns its first address in network byte order. *ipv6 is 1 for an IPv6 address. If size is
+// less than 16, only IPv4 addresses are returned.
 RM_API int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* ipv6);
 
 // Formats an IP address, and returns `text`. The buffer must have at least 40 bytes.

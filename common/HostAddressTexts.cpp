@@ -3,8 +3,8 @@
 #include "common/Bytes.h"
 #include "common/HostAddress.h"
 
-// Formats an IPv6 address. The first sequence of groups that are zero is written as "::", even if the sequence consists
-// of a single group. If the address ends with this sequence, the text ends with "::0".
+// Formats an IPv6 address. The first sequence of zero groups, even a single group, is written as "::", or as "::0" at
+// the end.
 static void formatIpv6(const uint8_t address[16], char* text)
 {
     constexpr int GROUPS = 8;

@@ -24,11 +24,8 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // The commas divide the line into parts. The last field, the password, may contain commas, and then has several
-    // parts. Each other field is one part.
-    //
-    // No part may be empty, except for the name space. But do not check more than the first 8 parts: existing lines can
-    // have a password such as "a,b,c,d,,e", and they must remain valid.
+    // No part between two commas may be empty, except for the name space. The password is the last field, and may
+    // contain commas. Check only the first 8 parts, because existing lines can have a password such as "a,b,c,d,,e".
     constexpr int CHECKED_PARTS = 8, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');

@@ -15,11 +15,9 @@ constexpr char BLANKS[] = " \t";
 std::string_view withoutLeadingBlanks(std::string_view text);
 std::string RemoveAllWhiteSpaces(std::string_view text);
 
-// Checks a line that contains the login for a CIM host. ParseCimHostEntry() explains its fields. Returns false if a
-// field other than the name space is empty. Only the first 8 texts between commas are checked. So a line with the
-// password "a,,b" is refused, but the password "a,b,c,d,,e" is accepted.
+// Checks a line that contains the login for a CIM host. Returns false if one of the first 8 texts between commas is
+// empty, except for the name space.
 bool ValidateCredentialsString(std::string_view text);
-// Parses a line with these fields, separated by commas: address, port, user, name space, host name, password. Returns
-// nullopt for an empty line, a comment, or a line that ValidateCredentialsString() refuses. The password in the result
-// is masked (see PasswordMask.h).
+// Parses a line with the fields "address,port,user,name space,host name,password". Returns nullopt for an empty line, a
+// comment or an invalid line. Masks the password (see PasswordMask.h).
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line);

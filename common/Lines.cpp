@@ -8,9 +8,8 @@
 
 bool readLines(const char* path, Lines& lines)
 {
-    // Many callers change the lines, and write them back to the same path. So this function does not follow links of
-    // other users. The owner of such a link could change it before the lines are written, so that they are written to
-    // another file.
+    // Do not follow links of other users. Many callers write the lines back to the same path, and the link could lead
+    // to another file by then.
     const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_NONBLOCK);
     std::string text;
     if (!file || !readWholeFile(file.get(), text))

@@ -85,8 +85,8 @@ void LogMessage2(FILE* stream, const char* format, ...)
     va_end(arguments);
 }
 
-// Returns the character for the text column of a dump: the byte itself if it is a visible ASCII character, and
-// otherwise a dot. firstVisible is ' ' if blanks count as visible, and otherwise the next character, '!'.
+// Returns the byte itself if it is a visible ASCII character, and otherwise a dot. firstVisible is ' ' if blanks count
+// as visible, and otherwise '!'.
 static char getCharacterOrDot(uint8_t byte, char firstVisible)
 {
     return byte >= uint8_t(firstVisible) && byte <= '~' ? char(byte) : '.';
@@ -158,8 +158,8 @@ void DumpBytesAscii(const void* buffer, uint32_t size)
         rm_printf(" %02x", bytes[i]);
         text[column] = getCharacterOrDot(bytes[i], FIRST_VISIBLE);
         text[column + 1] = 0;
-        // After the last byte of a line, print the text. In a shorter line, first print blanks instead of the missing
-        // bytes, so that the texts of all lines begin in the same column.
+        // Print the text after the last byte of a line. Blanks replace missing bytes, so that all texts begin in the
+        // same column.
         const uint32_t missingBytes = BYTES_PER_LINE - 1 - column;
         if (missingBytes == 0 || i + 1 == size)
             rm_printf(" %*s%s", int(COLUMNS_PER_BYTE * missingBytes), "", text);
@@ -191,8 +191,8 @@ struct OptionKey {
     uint32_t maximum = UINT32_MAX;
 };
 
-// The size, in 32-bit words, of the buffer for mailbox commands that read regions in the flash of an adapter. The
-// options INSIZER and OUTSIZER say how many words of this buffer are used, so they must not be larger.
+// The size, in 32-bit words, of the buffer for mailbox commands that read regions in the flash. The options INSIZER and
+// OUTSIZER must not be larger.
 static constexpr uint32_t MAILBOX_WORDS = 128;
 
 // The options of rm.conf, and the variables that store their values
@@ -306,8 +306,8 @@ void riz_stop_timer()
     clock_gettime(CLOCK_REALTIME, &timerStop);
 }
 
-// Returns the time between the last calls of riz_start_timer() and riz_stop_timer(). The fraction of the second is in
-// units of 1024 nanoseconds. This is nearly a microsecond, so callers print the fraction as six decimal places.
+// Returns the time between the last calls of riz_start_timer() and riz_stop_timer(). The fraction is in units of 1024
+// nanoseconds (see Log.h).
 void diff_timer(uint32_t* seconds, uint32_t* fraction)
 {
     constexpr long NANOSECONDS_PER_SECOND = 1000000000L;

@@ -1,11 +1,9 @@
-// The log file of the process, the debug options, and functions that print bytes.
-//
-// Each trace flag switches on one kind of messages:
+// The log file of the process, the debug options, and functions that print bytes. Each trace flag switches on one kind
+// of messages:
 //
 //     trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
 //
-// trace() writes a line with time, process and thread. To write one line in several steps, check isTracing(), and call
-// LogMessage() and rm_fprintf() with LogFp.
+// To write one line in several steps, use isTracing(), LogMessage() and rm_fprintf().
 #pragma once
 
 #include <cstdio>
@@ -40,8 +38,8 @@ struct OPTIONS {
     uint32_t debugMode;
     uint32_t traceFlags;
     uint32_t param[4];
-    // The sizes of the mailbox commands that read regions in the flash of an adapter: how many 32-bit words the library
-    // sends to the adapter, and how many it receives. Both are at most 128.
+    // How many 32-bit words a mailbox command that reads a flash region sends and receives. Both numbers are at most
+    // 128.
     uint32_t regionReadInputWords;
     uint32_t regionReadOutputWords;
     // These two options have no effect. They exist so that rm.conf may still contain them.
@@ -80,17 +78,15 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
             LogMessage2(LogFp, __VA_ARGS__); \
     } while (0)
 
-// When the library is started, it calls these functions in this order. It calls ProcessIniFile() only if OpenIniFile()
-// has opened rm.conf and returned 1. If the library is started again, OpenLogFile() opens the new log file with the
-// same stream (LogFp), because other threads may still write to this stream.
+// The start of the library calls these functions in this order, but ProcessIniFile() only if OpenIniFile() has returned
+// 1. After another start, OpenLogFile() keeps the stream LogFp, because other threads may still write to it.
 void restoreDefaultOptions();  // sets all members of Options to their defaults
 int OpenIniFile();
 void ProcessIniFile();  // reads rm.conf into Options
 void OpenLogFile();
 
-// These functions measure how long something takes. A process has only one timer. The fraction of a second is a number
-// of units of 1024 nanoseconds, which is nearly a microsecond. The timer uses the system time. So the result is wrong
-// if the system time is changed during the measurement.
+// These functions measure how long something takes. A process has only one timer. The fraction is in units of 1024
+// nanoseconds, nearly a microsecond. The result is wrong if the system time changes.
 void riz_start_timer();
 void riz_stop_timer();
 void diff_timer(uint32_t* seconds, uint32_t* fraction);

@@ -3,8 +3,7 @@
 //     static ProcessWide<FoundPorts, AfterFork::Recreate> gFoundPorts;
 //     gFoundPorts.get().add(port);
 //
-// The object is created when it is first used. It is never destroyed, because other threads may still use it when
-// main() has ended.
+// The first use creates the object. It is never destroyed, because threads may still use it after main().
 #pragma once
 
 #include <atomic>
@@ -12,9 +11,8 @@
 
 #include "common/ThisProcess.h"
 
-// Recreate means that a forked child gets a new object. Keep means that it gets a copy of its parent's object. Do not
-// use Keep for an object that contains locks: if another thread holds a lock during the fork, the lock remains locked
-// in the child forever.
+// Recreate gives a forked child a new object. Keep gives it a copy of its parent's object. This object must not contain
+// locks, because they could remain locked in the child forever.
 enum class AfterFork { Recreate, Keep };
 
 template <typename T, AfterFork afterFork>
@@ -38,8 +36,8 @@ public:
         return isPresent(last) ? &last->object : nullptr;
     }
 
-    // Discards the object, so that its next use creates a new one. A forked child calls this function if its parent was
-    // changing the object during the fork, so that the copy is incomplete.
+    // Discards an incomplete copy in a forked child, whose parent was changing the object during the fork. The next use
+    // creates a new object.
     void discardAfterFork() requires(afterFork == AfterFork::Keep)
     {
         if (Instance* last = m_last)

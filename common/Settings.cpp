@@ -21,8 +21,8 @@
 
 static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settings file that setKeyValue() creates
 
-// The settings note is a file with copies of some settings. Only root can write this file (see SettingsNote.h). While
-// members of the management groups can write the settings files, root reads these settings from the note.
+// While members of the management groups can write the settings files, root reads some settings from the settings note
+// (see SettingsNote.h).
 enum class SettingSource { SettingsFile, SettingsNote, Unreadable };
 
 // Returns the file from which root must read this setting. If this is the settings note, `note` receives its content.
@@ -77,9 +77,8 @@ static std::string appendSetting(std::string content, std::string_view /* key */
     return appendLine(std::move(content), line);
 }
 
-// Returns the content of the settings note after the line has replaced the old line of the key. But if the key already
-// had a value, the note does not change. The note is root's copy of some settings, and has only one line for each key
-// (see SettingsNote.h). editSettingsFile() calls this function.
+// Returns the content of the settings note after a call of setKeyValue(), which changes only keys without a value. The
+// note is root's copy of some settings (see SettingsNote.h).
 static std::string setInNoteIfUnset(std::string note, std::string_view key, std::string_view line, char)
 {
     const bool isUnset = findValue(note, key) == "";
@@ -102,9 +101,8 @@ RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 
 // ---- The main settings file
 
-// A setting in the main settings file. If it has no value, the function that reads it writes the default to the file.
-// The messages are part of the output of the product. So their texts must not change, even if a text contains a wrong
-// function name.
+// A setting in the main settings file. If it has no value, its reader writes the default to the file. The messages are
+// part of the product's output, so do not correct them.
 struct Setting {
     const char* key;
     const char* defaultValue;
@@ -218,9 +216,8 @@ static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
     return RM_STATUS_OK;
 }
 
-// Stores the path of the repository, the directory for firmware files, in `path`. Creates the directory if it is
-// missing. Also writes default values for two settings if they are missing: the repository itself (RepositoryDir), and
-// the directory in which the front end first looks for firmware files (LastFWDir).
+// Stores the path of the repository, the directory for firmware files, in `path`, and creates this directory. Also
+// writes the defaults of RepositoryDir and LastFWDir if they have no value.
 RM_STATUS getRepository(char* path)
 {
     if (IsReadOnlyFS())
@@ -235,8 +232,8 @@ RM_STATUS getRepository(char* path)
     }
     // The caller receives this path even if a later step fails. After success, the path ends with a slash.
     snprintf(path, TEXT_BUFFER_SIZE, "%s", repository);
-    // Members of the management groups may be able to write the settings. In this case, ignore the failure: a member
-    // may have made the settings unreadable, and root must be able to start the library nevertheless.
+    // Ignore this failure if members of the management groups may have caused it. Root must still be able to start the
+    // library.
     if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canManagementGroupsWriteSettings())
         return status;
     if (RM_STATUS status = createRepositoryIfMissing(repository))

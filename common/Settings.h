@@ -1,10 +1,9 @@
 // Reads and writes the settings files, and provides the paths of the installed files.
 //
-// A settings file contains one line "key:value" for each key. If a key has several lines, the first one is used.
+// A settings file contains lines "key:value". If a key has several lines, the first one is used.
 //
-// The file format has an unusual rule: a line also sets all longer keys that begin with its key. For example, the line
-// "Log:x" also sets "LogFilePath" to "x". Do not change this rule, because existing files and programs may depend on
-// it.
+// A line also sets all longer keys that begin with its key: "Log:x" also sets "LogFilePath". Keep this unusual rule,
+// because existing files may depend on it.
 #pragma once
 
 #include "RmTypes.h"
@@ -19,22 +18,22 @@
 // The size of all buffers for texts that callers pass, unless the function has a parameter for the size.
 constexpr int TEXT_BUFFER_SIZE = 256;
 
-// Reads the value of a key. The value is empty if the function fails. Returns
+// Reads the value of a key, or an empty text if this fails. Returns
 //   RM_STATUS_OK,
-//   RM_STATUS_ERROR_READING_RESOURCE if the file does not contain the key,
+//   RM_STATUS_ERROR_READING_RESOURCE if the key is missing,
 //   RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read,
-//   RM_STATUS_ERROR_BUFFER_ALLOC if value is null or size is 0.
+//   RM_STATUS_ERROR_BUFFER_ALLOC if there is no buffer.
 RM_API RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size);
-// Appends a line for a key, even if the file already contains the key. In that case the old value remains in effect. To
-// change a value, call replaceKeyValue(). Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot
-// be changed, if the value contains a line end, or if the line would have more than 254 characters.
+// Appends a line for a key. An existing value remains in effect (see replaceKeyValue()). Returns
+// RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be changed, or if the line would contain a line end or more than
+// 254 characters.
 RM_API RM_STATUS setKeyValue(const char* path, const char* key, const char* value);
 // Replaces all lines of a key, or appends a line if there is none. Keeps the owner, the mode and the access list of the
 // file. Returns the same codes as setKeyValue().
 RM_API RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value);
 
-// These functions read and write the main settings file. If a key is missing, its default value is written to the file.
-// They return RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read or written.
+// These functions read and write the main settings file. A missing setting is set to its default. If the functions
+// fail, they return RM_STATUS_ERROR_OPENING_RESOURCE.
 RM_API RM_STATUS getInstallDirPath(char* path);
 RM_API RM_STATUS getOptDirPath(char* path);
 RM_API RM_STATUS getLogFilePath(char* path);
@@ -51,12 +50,11 @@ RM_API RM_STATUS setManagementHostMode(const uint32_t* enabled);
 RM_API RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled);
 RM_API RM_STATUS setMgmntHostIpAddress(const char* address);
 
-// Reads the TCP port of the agents from the discovery settings. *port is DEFAULT_OOB_PORT if no valid port is set.
-// Returns
+// Reads the TCP port of the agents. *port is DEFAULT_OOB_PORT if no valid port is set. Returns
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR_READING_RESOURCE if the port is not set,
 //   RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read,
-//   RM_STATUS_ERROR_CNA_MAXIMUM if the number is above 65535, or below 1024 and not 0.
+//   RM_STATUS_ERROR_CNA_MAXIMUM if the number is not allowed.
 RM_API RM_STATUS getTcpPortNumber(uint16_t* port);
 
 // The paths of the installed files. The start of the library sets gInstallDir and gOptDir. After that, initDirPaths()
@@ -97,8 +95,8 @@ RM_API bool IsReadOnlyFS(void);
 
 // Splits a path: "/a/b/fw.all" into "/a/b/", "fw" and ".all". Parts that are missing are empty.
 RM_API void splitpath(const char* path, char* directory, char* name, char* extension);
-// Returns the path that a firmware file gets when it is copied to the repository. Blanks in its name are replaced by
-// "_". If the root file system is read-only, there is no copy, and the function returns the path of the source.
+// Returns the path of a firmware file in the repository. Blanks in its name are replaced by "_". If the root file
+// system is read-only, the function returns the path of the source.
 RM_API void GenerateRepositoryNameUNIX(const char* source, char* path);
 RM_API void GenerateRepositoryNameA(const char* source, char* path);        // calls GenerateRepositoryNameUNIX()
 RM_API void GenerateRepositoryNameW(const wchar_t* source, wchar_t* path);  // not supported: does nothing

@@ -97,9 +97,8 @@ static bool changeSettingsFile(const char* path, char separator, std::span<const
     return replaceSettingsFile(path, content, newFileMode);
 }
 
-// Changes the settings note if it exists and contains some of these settings. The note is a file with copies of some
-// settings, and root reads these settings only from the note (see SettingsNote.h). oldNote receives the former content
-// of the note, or an empty text if the note does not change.
+// Changes the copies of these settings in the settings note, if the note exists (see SettingsNote.h). oldNote receives
+// the former content of the note, or an empty text if the note does not change.
 static bool changeSettingsNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
 {
     std::vector<KeyValue> valuesInNote;
@@ -119,9 +118,8 @@ RM_STATUS editSettingsFile(const char* path, char separator, std::span<const Key
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    // The settings note is a copy of some settings (see SettingsNote.h). Root reads these settings only from the copy,
-    // so change it first. If the settings file cannot be changed after that, restore the old copy. The caller passes no
-    // function editNote if the copy must not change.
+    // Change the settings note first, because root reads some settings only from there (see SettingsNote.h). If the
+    // settings file cannot be changed after that, restore the old note.
     std::string oldNote;
     if (editNote && !changeSettingsNote(path, values, editNote, oldNote))
         return RM_STATUS_ERROR_OPENING_RESOURCE;

@@ -1,8 +1,6 @@
 // Parses and changes the lines of a settings file. Each line consists of a key, a separator and a value.
 //
-// A line also sets the value of all longer keys that begin with its key. For example, the line "Log:x" sets the value
-// of the key "LogFilePath" to "x". This unusual rule belongs to the file format (see Settings.h). The comments below
-// say that a line "matches" a key if it sets the value of the key.
+// A line "matches" its key, and also all longer keys that begin with its key (see Settings.h).
 #pragma once
 
 #include <optional>
@@ -30,18 +28,16 @@ std::optional<std::string_view> findValue(std::string_view content, std::string_
 
 std::string formatSettingsLine(const KeyValue& value, char separator = ':');
 std::string appendLine(std::string content, std::string_view line);
-// Returns the content after all lines that match the key have been replaced by the new line. If no line matches, the
-// new line is appended. If the new line is empty, the matching lines are removed. A line that is longer than
-// MAX_SETTINGS_LINE_LENGTH counts as several lines of this length.
+// Returns the content after the new line has replaced all lines that match the key. If no line matches, the new line is
+// appended. An empty new line removes the matching lines.
 std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine,
                                 char separator = ':');
 
 // Changes the lines of several keys, and replaces the file only once. For each key, edit(content, key, line, separator)
-// returns the new content. Some settings are also stored in a second file, the settings note (see SettingsNote.h).
-// editNote changes the lines of these settings in the note. If editNote is null, the note does not change.
+// returns the new content. If editNote is not null, it does the same for the settings note (see SettingsNote.h).
 //
-// Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if a file cannot be changed, or if a new line contains an
-// additional line end or is too long. In this case the file does not change.
+// Returns RM_STATUS_ERROR_OPENING_RESOURCE, and does not change the file, if this fails, or if a new line is too long
+// or contains an additional line end.
 using EditLine = std::string (*)(std::string content, std::string_view key, std::string_view line, char separator);
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
                            EditLine edit, EditLine editNote = nullptr);

@@ -12,8 +12,8 @@
 #include "common/locks/RootLock.h"
 
 namespace {
-// A setting of which root keeps its own copy in a file, the settings note (see SettingsNote.h). So if a member of the
-// management groups changes the setting, this has no effect on programs of root.
+// A setting that the settings note contains, so that members of the management groups cannot change it for programs of
+// root.
 struct ProtectedSetting {
     const char *file, *key;
 };
@@ -67,9 +67,8 @@ bool copySettingsToNote()
     return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);
 }
 
-// Writes the protected settings from root's copy, the settings note, back to the settings file `file`. A member of the
-// management groups may still have the old file open, and could write to it later. So this function replaces the file
-// by a new one, even if no setting has changed.
+// Writes the protected settings from the settings note back to `file`. Always replaces the file, because a member of
+// the management groups may still have the old file open for writing.
 static bool restoreSettingsFromNote(const char* file)
 {
     const FileChangeLock lock(file);
@@ -92,9 +91,8 @@ static bool restoreSettingsFromNote(const char* file)
     return hasNothingToWrite || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
 }
 
-// Writes the protected settings back to the settings files, and removes the settings note, which is root's copy of
-// these settings. This happens when the management groups have lost their access to the settings files. Root then reads
-// all settings from these files again.
+// Writes the protected settings back to the settings files, and removes the settings note. Root then reads all settings
+// from the settings files again.
 bool restoreSettingsAndRemoveNote()
 {
     if (!restoreSettingsFromNote(MAIN_SETTINGS_FILE) || !restoreSettingsFromNote(DISC_SETTINGS_FILE))

@@ -2,9 +2,8 @@
 
 #include <pthread.h>
 
-// The generation of this process: 1 in the first process, 2 in its forked child, 3 in a child of this child. So the
-// number always differs from that of a process whose objects this process has copied. Only the fork handler of a child
-// writes this variable, at a time when the child has no other threads.
+// The generation of this process (see ThisProcess.h). Only the fork handler of a child writes this variable, at a time
+// when the child has no other threads.
 static unsigned gForkDepth = 1;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { ++gForkDepth; });
 

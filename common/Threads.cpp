@@ -26,8 +26,8 @@ int CRizThreadLock::ReleaseLock()
 
 CRizThread::CRizThread()
 {
-    // This does not concern the new thread, but the whole process: without a handler, the signal SIGALRM would end the
-    // process if any of its code called alarm(). If the program has its own handler, this handler is kept.
+    // Without a handler, the signal SIGALRM would end the whole process if any code called alarm(). An existing handler
+    // is kept.
     struct sigaction action;
     if (sigaction(SIGALRM, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
         action.sa_handler = [](int) {};

@@ -1,8 +1,7 @@
 // Threads, a pool of worker threads, and a lock.
 //
-// Terminate() does not kill a thread, but requests its end: the thread must check Terminated() each time it wakes up,
-// and return. A class that is derived from CRizThread or CRizThreadPool must end its threads in its own destructor,
-// because the threads may use its members.
+// Terminate() only requests the end of a thread. The thread must check Terminated() each time it wakes up. A derived
+// class must end its threads in its own destructor, because the threads may use its members.
 #pragma once
 
 #include <pthread.h>
@@ -64,8 +63,7 @@ public:
     CRizThread& operator=(const CRizThread&) = delete;
 
     // Starts a thread that runs procedure(userData). Returns its id, or 0 if this object already has a thread or if the
-    // thread cannot be created. Do not pass the last two parameters. They belong to the fixed interface of this class,
-    // and have no effect.
+    // thread cannot be created. The last two parameters have no effect.
     pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int withoutRunThread = 0);
     void* RunThread();
 
@@ -135,8 +133,8 @@ private:
 
 using WorkerFunction = void (*)(CRizTpThread* worker, void* userData);
 
-// A pool of at most 15 threads that run the same function. This function must not call member functions of its own
-// pool, because they may be waiting for the end of this function.
+// A pool of at most 15 threads that run the same function. The function must not call its own pool, which may be
+// waiting for the end of the function.
 class CRizThreadPool {
 public:
     static constexpr unsigned MAX_THREADS = 15;
@@ -146,9 +144,8 @@ public:
     CRizThreadPool(const CRizThreadPool&) = delete;
     CRizThreadPool& operator=(const CRizThreadPool&) = delete;
 
-    // Starts or ends workers until there are `count` of them. Returns false if a thread cannot be started. The pool
-    // then has fewer workers.
-    // The parameter withoutRunThread has no effect. It exists only because the interface of this class is fixed.
+    // Starts or ends workers until there are `count` of them. Returns false if a thread cannot be started. The
+    // parameter withoutRunThread has no effect.
     bool AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int withoutRunThread = 0);
     void EnableThreads();
     void DisableThreads();

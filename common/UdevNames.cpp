@@ -36,14 +36,13 @@ static void unlockTableOfDiskNames()
     gTable.mutex.unlock();
 }
 
-// gTable contains the names of disks, which a script prints. A forked child uses the table of its parent, because a
-// child that is no longer root may be unable to run this script. So fork() waits until no thread is changing the table.
+// A forked child uses its parent's table, because it may be unable to read the disk names itself. So fork() waits until
+// no thread is changing the table.
 static const int gForkGuard =
     pthread_atfork([] { gTable.mutex.lock(); }, unlockTableOfDiskNames, unlockTableOfDiskNames);
 
-// Creates a new file, and removes an old file with this path. Members of the management groups can write the directory
-// of this file, so the old file may come from them. Another process may create a file with this path at the same time.
-// This function then removes the file of the other process, which can continue to use its open descriptor.
+// Creates a new file, and removes an old file with this path, which may come from a member of the management groups. If
+// another process has just created the old file, this process can continue to use its open descriptor.
 static Descriptor replaceWithEmptyFile(const std::string& path)
 {
     constexpr int ATTEMPTS = 1000;
@@ -61,8 +60,8 @@ static Descriptor replaceWithEmptyFile(const std::string& path)
     return Descriptor();
 }
 
-// Runs a script of the install directory, and returns its output. command[0] is the name of the script. The output is
-// also stored in resultFile. Returns nullopt if the script cannot run, or if resultFile cannot be written or read.
+// Runs a script of the install directory. Returns its output, which is also stored in resultFile, or nullopt if this
+// fails. command[0] is the name of the script.
 static std::optional<std::string> runScript(std::vector<std::string> command, const std::string& resultFile)
 {
     command[0].insert(0, DIREZE_INSTALL_DIR);
@@ -85,13 +84,11 @@ static std::string_view getWordByNumber(std::string_view text, ptrdiff_t number)
     return word;
 }
 
-// Finds the part "device:name" in a line that the script get_udev_name.pl has printed, and returns this part with the
-// line end. The format of the line depends on its first character. The script defines this format, and is not a part of
-// this project:
-// - "3sdb:disk/by-id/b": after a '3', the part follows directly.
-// - "0  sdb:disk/by-id/b": after a '0', the number of blanks in the line says which word is the part. This line has two
-//   blanks, so the part is the second word.
-// - "sdb:disk/by-id/b": all other lines consist only of this part.
+// Finds the part "device:name" in a line from the script get_udev_name.pl, and returns this part with the line end. The
+// script is not part of this project. Its lines have three formats:
+// - "3sdb:disk/by-id/b": The part follows the '3'.
+// - "0  sdb:disk/by-id/b": The number of blanks says which word is the part, here the second.
+// - "sdb:disk/by-id/b": The line is the part.
 static std::string_view findDiskNameEntry(std::string_view line)
 {
     if (line[0] == '3')

@@ -6,11 +6,10 @@
 // Reads the names of all disks into a table. Returns RM_STATUS_OK, RM_STATUS_ERROR if the script printed a malformed
 // line, or RM_STATUS_ERROR_FILE_NOT_FOUND if the script did not run.
 RM_API RM_STATUS establish_udev_hash_table(void);
-// Finds the name of a disk in the table. The first call creates the table. Changes the text `device` to lower case.
-// Returns RM_STATUS_OK, or RM_STATUS_ERROR if the table does not contain the disk.
+// Finds the name of a disk in the table, which the first call creates. Changes the text `device` to lower case. Returns
+// RM_STATUS_ERROR for an unknown disk.
 RM_API RM_STATUS find_udev_name(char* device, char* name);
-// Reads the current name of one disk, without the table. The name may include a line end. Both texts need buffers of
-// 256 bytes. Returns
+// Reads the current name of one disk, without the table. The name may include a line end. Returns
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR if `device` is empty, too long, or contains a slash,
 //   RM_STATUS_ERROR_READING_FILE if the script printed nothing,

@@ -46,8 +46,8 @@ static constexpr int SOCKET_CHECK_INTERVAL_MS = 5000;
 static constexpr auto RESPONSE_THREADS_LIMIT = 3s;
 static constexpr auto DISCOVERY_STOP_LIMIT = 4s;
 
-// Only one daemon can run, because each daemon locks LOCK_FILE until its process ends. A new daemon tries to lock the
-// file for 9 seconds, once every RETRY_DELAY_MS. If an earlier daemon is just ending, it ends within this time.
+// Each daemon locks LOCK_FILE until its process ends. A new daemon tries this for 9 seconds, because an earlier daemon
+// may just be ending.
 static constexpr int LOCK_ATTEMPTS = 90;
 
 // ---- Response threads
@@ -186,9 +186,8 @@ static bool bindToDaemonPathWithSuffix(const Descriptor& listener, const std::st
     return bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), length + suffix.size()) == 0;
 }
 
-// Binds the socket to DAEMON_SOCKET although another user has created a directory with this path. The daemon cannot
-// remove a directory with contents, and the user could create it again at once. So this function binds the socket to a
-// temporary path, and then exchanges the socket and the directory in one step.
+// Binds the socket to DAEMON_SOCKET although another user has created a directory there. The user could create a
+// removed directory again at once. So this function exchanges the directory and the socket in one step.
 static bool replaceDirectoryByDaemonSocket(const Descriptor& listener)
 {
     uint8_t random[8];
@@ -197,17 +196,16 @@ static bool replaceDirectoryByDaemonSocket(const Descriptor& listener)
     const std::string suffix = "." + hexText(random, sizeof random), temporaryPath = DAEMON_SOCKET + suffix;
     if (!bindToDaemonPathWithSuffix(listener, suffix))
         return false;
-    // rename() fails if DAEMON_SOCKET is a directory. renameat2() fails if DAEMON_SOCKET does not exist. So both calls
-    // fail if the other user removes the directory between them. In this case, the loop tries again.
+    // rename() fails if DAEMON_SOCKET is a directory, and renameat2() if it does not exist. The user can remove the
+    // directory between the two calls.
     constexpr int ATTEMPTS = 1000;
     bool isInPlace = false;
     for (int attempt = 0; attempt < ATTEMPTS && !isInPlace; ++attempt)
         isInPlace = rename(temporaryPath.c_str(), DAEMON_SOCKET) == 0 ||
                     renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, DAEMON_SOCKET, RENAME_EXCHANGE) == 0;
     const int error = errno;
-    // If the loop has failed, the socket still has the temporary path, and unlink() removes it. If the two paths were
-    // exchanged, the temporary path now belongs to the directory that was at DAEMON_SOCKET. unlink() cannot remove a
-    // directory, so this directory remains.
+    // If the loop has failed, unlink() removes the socket. After an exchange, the temporary path belongs to the
+    // directory, which unlink() cannot remove.
     unlink(temporaryPath.c_str());
     errno = error;
     return isInPlace;
@@ -277,9 +275,8 @@ static bool acceptClient(int listener)
     return true;
 }
 
-// Creates the daemon's socket again if its path has been removed, for example by a program that cleans up /tmp, or if
-// another user has replaced it. Otherwise clients could neither reach this daemon nor start a new one, because this
-// daemon still holds the lock.
+// Creates the daemon's socket again if another program has removed its file from /tmp. Otherwise clients could neither
+// reach this daemon nor start a new one, because this daemon holds the lock.
 static void recreateSocketIfFileIsMissing(Descriptor& listener, bool allowsAllUsers)
 {
     struct stat found;
@@ -308,8 +305,7 @@ static void serveClients(Descriptor& listener, bool allowsAllUsers)
 
 // ---- Start and end
 
-// Locks LOCK_FILE, so that only one daemon runs. If an earlier daemon is just ending, the function waits for its end.
-// The lock lasts until the returned descriptor is closed. The descriptor is invalid if another daemon keeps the lock,
+// Locks LOCK_FILE until the returned descriptor is closed. The descriptor is invalid if another daemon keeps the lock,
 // if the file cannot be opened, or if SIGTERM arrives.
 static Descriptor waitForDaemonLock()
 {
@@ -329,8 +325,8 @@ static void writePidFile()
         syslog(LOG_ERR, "unable to create %s: %m", PID_FILE);
 }
 
-// Opens /dev/null in place of each standard stream that is closed. Otherwise a file or socket of the daemon could get
-// the descriptor number of a standard stream. Error messages would then be written into this file or socket.
+// Opens /dev/null in place of closed standard streams. Otherwise a file or socket of the daemon could get such a
+// descriptor number, and receive error messages.
 static void openMissingStandardStreams()
 {
     int fd;

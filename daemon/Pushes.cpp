@@ -52,10 +52,9 @@ static std::optional<PortList> readPortListFromDiscovery()
 
 // Returns the current list of ports, or null if it could not be read.
 //
-// After a discovery callback, the response threads of all clients need the list at the same time. A list of thousands
-// of ports is large, so the threads share one copy of it, and only one thread reads the ports. The other threads wait
-// for readLock. After that, each of them uses the new list if the reading of this list has begun after the waiting
-// thread had called this function. An older list could lack the latest change.
+// After a discovery callback, all response threads need the list, which can be large. So one thread reads it, and the
+// others wait for readLock and share this copy. If the reading has begun before the call of a thread, this thread reads
+// the list again, because the latest change may be missing.
 static std::shared_ptr<const PortList> getSharedPortList()
 {
     static std::atomic<uint64_t> lastReadNumber = 0;  // each read of the ports gets the next number when it begins
@@ -110,9 +109,8 @@ int SendListToClient(int connection, uint32_t reason)
 
 // ---- CIM hosts
 
-// Returns the CIM hosts. If they cannot be counted, the list is empty, and the client receives an empty list. If they
-// can be counted, but not read, the function returns nullopt. The client then receives nothing, and its connection is
-// closed.
+// Returns an empty list if the hosts cannot be counted, and nullopt if they can be counted, but not read: the client
+// then receives nothing.
 static std::optional<std::vector<CIMCredentials>> readCimHostsFromDiscovery()
 {
     uint32_t count = 0;

@@ -9,8 +9,7 @@
 // DISC_REQ_GET_CIM_LIST contain this reason.
 extern std::atomic<uint32_t> CBReason;
 
-// Both functions return 0 if the whole push was sent. Otherwise they return -1, and the caller must close the
-// connection, because the client may have received a part of the push. A slow client delays neither discovery nor other
-// clients, because the data are copied before they are sent.
+// Both functions return 0, or -1 if the push was not sent completely. The caller must then close the connection. A slow
+// client delays neither discovery nor other clients.
 int SendListToClient(int connection, uint32_t reason);
 int SendCimListToClient(int connection, uint32_t reason);

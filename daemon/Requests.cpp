@@ -21,8 +21,8 @@ static constexpr int FAILED = -1;
 
 // ---- Functions that several handlers use
 
-// Reads a field of a request. Returns false if the client has closed the connection too early, or if reading failed.
-// `caller` (the name of the calling function) and `name` (the name of the field) are written to the log.
+// Reads a field of a request. Returns false if not all bytes were received. `caller` is the name of the calling
+// function, for the log.
 static bool readField(int connection, const char* caller, const char* name, void* field, size_t size)
 {
     const int received = readn(connection, field, size);
@@ -119,15 +119,14 @@ static int ProcessDirectedDiscoveryRequest(int connection)
         return FAILED;
     LogMsg("%s: Call HBADisc_DirectedDiscoveryUpdate with updateItems = %x", __func__, updateItems);
     const bool isAccepted = HBADisc_DirectedDiscoveryUpdate(port, updateItems);
-    // The client waits for a push, which normally follows when discovery has read the port and calls its callback. For
-    // an unknown port, discovery does not call the callback, so send the push now.
+    // The client waits for a push. Discovery does not call its callback for an unknown port, so send the push now.
     if (!isAccepted)
         RTMarkDiscoveryDone(DISC_REASON_EVERY | DISC_REASON_DIRECTED);
     return DONE;
 }
 
-// Reads the new interval from the request, passes it to discovery by calling applyInterval, and stores it in the
-// settings. functionName is the name of the function applyInterval, and is written to the log.
+// Reads an interval from the request, passes it to discovery, and stores it in the settings. functionName is the name
+// of applyInterval, for the log.
 static int receiveAndApplyInterval(int connection, const char* caller, const IntervalSetting& setting,
                                    const char* functionName, void (*applyInterval)(uint32_t))
 {
@@ -165,8 +164,8 @@ static int ProcessChangeOOBDiscInterval(int connection)
 
 // ---- Remote hosts
 
-// Reads the name or address of a host from the request, passes it to addOrRemove, and replies with the returned status.
-// functionName is the name of the function addOrRemove, and is written to the log.
+// Reads a host from the request, passes it to addOrRemove, and replies with the status. functionName is the name of
+// addOrRemove, for the log.
 static int receiveHostAndChangeHostList(int connection, const char* caller, const char* functionName,
                                         int (*addOrRemove)(char* host))
 {
@@ -240,8 +239,8 @@ static int processRequest(int32_t request, int connection)
     return FAILED;
 }
 
-// Returns whether the user of the client may send requests. Requests can read stored passwords and change discovery, so
-// only root may send them. If secure management is enabled, members of the management groups may send them, too.
+// Requests can read stored passwords and change discovery. So only root may send them, and under secure management also
+// members of the management groups.
 static bool isClientAuthorized(int connection)
 {
     uid_t user;

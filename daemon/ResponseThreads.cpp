@@ -24,8 +24,8 @@ static sigset_t getSignalsThatWakeResponseThreads()
     return signals;
 }
 
-// Returns a new id. The first id is random, so that this daemon does not use the ids of an earlier daemon again. Such
-// an id could belong to two clients, and each of them could end the registration of the other one.
+// The first id is random, so that a client of an earlier daemon cannot end the registration of another client by its
+// old id.
 static RegistrationId createRegistrationId()
 {
     static RegistrationId last = [] {
@@ -66,9 +66,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscoveryCallback()
                 return std::exchange(m_pendingReasons, std::nullopt);
         }
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
-        // A signal says that m_pendingReasons or m_terminated may have changed, so the loop checks them again. An
-        // earlier call of this function may already have returned the reason of this signal. Then the loop waits for
-        // the next signal.
+        // The loop checks both members again after each signal, because an earlier call may already have returned the
+        // reason of this signal.
         const sigset_t signals = getSignalsThatWakeResponseThreads();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))

@@ -1,8 +1,7 @@
-// The table of registered clients. Each registered client has its own response thread, which sends pushes (lists of
-// ports) to this client.
+// The table of registered clients. Each of them has its own response thread, which sends pushes.
 //
-// Two signals wake a response thread: SIGUSR1 after a discovery callback, and SIGUSR2 at the end of the registration.
-// The thread's entry in the table stores these events, so that none is lost while the thread is sending a push.
+// SIGUSR1 wakes a response thread after a discovery callback, and SIGUSR2 at the end of the registration. The table
+// also stores these events, because the thread may be sending a push.
 #pragma once
 
 #include <pthread.h>
@@ -15,8 +14,7 @@
 constexpr int DISCOVERY_DONE_SIGNAL = SIGUSR1;
 constexpr int TERMINATE_SIGNAL = SIGUSR2;
 
-// The entry of a response thread in the table of registered clients. A response thread sends pushes to one client. The
-// constructor adds the calling thread to the table, and the destructor removes it.
+// The entry of a response thread. The constructor adds the calling thread to the table, and the destructor removes it.
 class ResponseThreadEntry {
 public:
     ResponseThreadEntry();

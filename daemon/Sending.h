@@ -1,6 +1,5 @@
-// Functions that send data to a client of the daemon. If not all bytes could be sent, both functions log this, and
-// return false. The line in the log begins with `failurePrefix`. It also contains `caller`, the name of the function
-// that sends, and `name`, a description of the data. sendNumber() also logs a success.
+// Functions that send data to a client of the daemon. If not all bytes could be sent, they log this and return false.
+// `caller` and `name` say in the log which function sends which data.
 #pragma once
 
 #include <cstdint>

@@ -15,9 +15,8 @@
 std::atomic<FILE*> g_pLogFp = nullptr;
 std::atomic<int32_t> g_nLogMode = 0;
 
-// In a forked child, disables the log and empties the buffer of the stream. The child may have closed the inherited
-// file descriptor, and its number may now belong to another file. So the child must never write to the stream, not even
-// the rest of the buffer when it exits.
+// Disables the log in a forked child, and empties the buffer, which would be written at exit. The child may have closed
+// the file descriptor, whose number may now belong to another file.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     if (FILE* const inherited = g_pLogFp.exchange(nullptr))
         __fpurge(inherited);

@@ -1,5 +1,5 @@
-// The log of the discovery daemon and of its client library. Both write to the same file. In the discovery settings,
-// LOG_PATH is the path of this file, and LOG_MODE enables the log. Do not log passwords.
+// The common log of the discovery daemon and its client library. The discovery settings LOG_PATH and LOG_MODE control
+// it. Do not log passwords.
 #pragma once
 
 #include <atomic>
@@ -17,12 +17,11 @@ extern const LogPrefixes LOG_PREFIXES;
 extern std::atomic<FILE*> g_pLogFp;      // null if no log has been opened
 extern std::atomic<int32_t> g_nLogMode;  // the discovery setting LOG_MODE: 0 disables the log, other values enable it
 
-// Reads the settings, and enables or disables the log accordingly. Always pass g_pLogFp and g_nLogMode: the function
-// sets these two variables, and the functions below use them.
+// Reads the settings, and enables or disables the log. Always pass g_pLogFp and g_nLogMode, which the functions below
+// use.
 //
-// The first call that opens a log creates the stream. It then exists until the process ends, because other threads may
-// be using it. Later calls only change the file to which the stream writes. In a forked child, logging is disabled
-// until the child calls this function.
+// The stream is never closed, because other threads may be using it. In a forked child, logging is disabled until the
+// child calls this function.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
 
 inline bool isLogging()

@@ -1,8 +1,8 @@
 // The protocol between the discovery daemon and its clients, over the daemon's local socket.
 //
 // A client connects, then writes a request code (int32_t) and the fields of the request. The daemon writes its reply,
-// if the request has one, and closes the connection. Only a registration keeps its connection open. Numbers and structs
-// are sent as they are in memory, because daemon and clients run on the same host.
+// and closes the connection. Only a registration keeps its connection open. Numbers and structs are sent as they are in
+// memory.
 //
 //     request code                   fields of the request         reply of the daemon
 //     DISC_REQ_GET_LIST              -                             the list of ports
@@ -18,11 +18,8 @@
 //     DISC_REQ_REMOVE_CIM_HOST       CIMCredentials                int32_t status
 //     DISC_REQ_DIRECTED_DISCOVERY    HBA_NAME port, int32_t items  -
 //
-// The length n of a text includes its NUL. Each status is the result of the function that the daemon calls for the
-// request, for example of HBADisc_AddOOBHostA(). hbadisc.h explains these results.
-//
-// A directed discovery reads a single port again. `items` says which data are read (see
-// HBADisc_DirectedDiscoveryUpdate()).
+// The length n of a text includes its NUL. Each status is the result of a function of hbadisc.h, for example of
+// HBADisc_AddOOBHostA(). For `items`, see HBADisc_DirectedDiscoveryUpdate().
 //
 // The daemon closes the connection without a reply if it cannot read the request, does not support it, or does not
 // accept requests from the client's user.
@@ -32,13 +29,12 @@
 //   - the number of ports (uint32_t)
 //   - the ports, each in the layout that transferPort() defines
 //
-// A push is a list of ports that the daemon sends to a registered client without a request of this client. The daemon
-// sends a push after each discovery callback, and after a directed discovery of an unknown port. If a client reads
-// slowly, one push combines the reasons of several callbacks. In the reply to DISC_REQ_GET_LIST, the reason is the one
-// that the latest callback reported, or 0 before the first callback.
+// A push is a list of ports that a registered client receives after each discovery callback, and after a directed
+// discovery of an unknown port. For a slow client, one push combines the reasons of several callbacks. In the reply to
+// DISC_REQ_GET_LIST, the reason is that of the latest callback, or 0 before the first callback.
 //
-// The list of CIM hosts consists of the reason (uint32_t, as in the reply to DISC_REQ_GET_LIST), the number of hosts
-// (uint32_t), and a CIMCredentials record for each host.
+// The list of CIM hosts consists of this same reason, the number of hosts (uint32_t), and a CIMCredentials record for
+// each host.
 #pragma once
 
 #include <sys/socket.h>
@@ -103,14 +99,14 @@ inline bool hasVirtualFunctions(const hba_discovery_info_V3& port)
 
 enum class PushPiece { PORT, ISCSI_NAMES, TARGET, VPORT, VPORT_TARGET, ADDRESS_COUNT, ADDRESSES };
 
-// Writes or reads one port of the list that the daemon sends to its clients. The daemon and the clients both use this
-// function, so it defines the layout.
+// Writes or reads one port of the list of ports. The daemon and the clients both use this function, so it defines the
+// layout.
 //
-// The port is transferred in pieces. For each piece, transfer(PushPiece, void* data, size_t size) is called, which
-// writes or reads the data. If transfer returns false, transferPort() returns false immediately.
+// For each piece of the port, transfer(PushPiece, void* data, size_t size) writes or reads the data. It returns false
+// on failure.
 //
-// The counts in the records, such as targetCount, determine how many pieces follow. If a vector has fewer entries than
-// its count says, it gets more entries, which contain zeros until they are read.
+// The counts in the records, such as targetCount, determine how many pieces follow. Vectors that are too short are
+// extended with zeros.
 template <typename Transfer>
 bool transferPort(PushedPort& port, Transfer&& transfer)
 {
@@ -164,8 +160,8 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
 // Returns the bytes that the daemon sends for this port, in the layout of transferPort().
 std::string serializePushedPort(PushedPort& port);
 
-// Returns the address of the daemon's socket, and sets length to the length of this address. If the daemon's root
-// directory differs from that of this process, root must be a path to the daemon's root directory.
+// Returns the address of the daemon's socket, and its length in `length`. `root` is the daemon's root directory, if it
+// differs from that of this process.
 sockaddr_un getDaemonAddress(socklen_t& length, const std::string& root = "");
 
 // Sets user to the user id of the process at the other end of a connected local socket. Returns false if the system
@@ -176,14 +172,13 @@ bool getPeerUser(int socket, uid_t& user);
 // negative number if a read failed.
 int readn(int socket, void* buffer, size_t size);
 
-// Writes the whole buffer and returns its size. If a write fails, prints the error and returns a negative number.
-// Writing also fails if the peer has closed the connection (without SIGPIPE), or if nothing could be written for
-// limitMs milliseconds. A negative limitMs means no limit.
+// Writes the whole buffer and returns its size, or prints an error and returns a negative number. Writing also fails if
+// the peer accepts nothing for limitMs milliseconds. A negative limitMs means no limit.
 int writen(int socket, const void* buffer, size_t size, int limitMs = -1);
 
-// Reads a line into the buffer, with its newline, and adds a NUL. Stops after size - 1 bytes. Returns:
+// Reads a line of up to size - 1 bytes into the buffer, with its newline, and adds a NUL. Returns:
 //   - the number of bytes before the NUL, if they end with a newline
-//   - this number plus 1, if the line was longer or the peer closed the connection before the newline
+//   - this number plus 1, if the line is incomplete
 //   - 0 if the peer closed the connection before the first byte
 //   - -1 if a read failed
 int readline(int socket, char* buffer, int size);

@@ -22,11 +22,10 @@ bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
     return true;
 }
 
-// Removes the next update from m_pendingUpdates, and returns it. If there is no update, the function marks the thread
-// as idle, and returns nothing.
+// Removes the next update from m_pendingUpdates, and returns it. If there is none, marks the thread as idle.
 //
-// The ports take turns: the function takes the port whose name follows `lastPort`. So a port that is requested again
-// and again cannot delay all other ports.
+// The function takes the port whose name follows `lastPort`. So a port that is requested again and again cannot delay
+// the others.
 std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_NAME& lastPort)
 {
     std::lock_guard lock(m_updatesLock);
@@ -42,11 +41,10 @@ std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_N
     return update;
 }
 
-// Waits until no cycle is running, locks m_discoveryLock, and returns the lock. If discovery has ended, the returned
-// object holds no lock.
+// Waits until no cycle is running, and returns the locked m_discoveryLock. If discovery has ended, the returned object
+// holds no lock.
 //
-// The function does not hold m_discoveryLock while it waits. A cycle can wait long for a remote host, and in the
-// meantime other threads need this mutex to request a new cycle.
+// During the wait, the mutex is not locked, because other threads need it to request a cycle.
 std::unique_lock<std::mutex> DiscoveryRun::WaitForEndOfCycleAndLock()
 {
     while (m_cycles.WaitUntilIdle()) {
@@ -77,20 +75,15 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
     }
 }
 
-// Reads a port again, and updates its entry in the main list. Returns whether the program's callback must be notified
-// of a change:
-// - true if the new data differ from the entry.
-// - true if the port was removed from the main list after the program had requested this update.
-// - false if a cycle removes the port during this call. The cycle then reports this change.
-// - false if nothing has changed, or if discovery ends.
+// Reads a port again, and updates its entry in the main list. Returns whether the callback must report a change, also
+// if the port was removed before this call. If the port is removed during this call, a cycle reports this change.
 bool DiscoveryRun::ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
-    // If a port can be managed only through a remote host, the reply may take minutes. Release the lock for the rest of
-    // this update, so that cycles can begin. The lock only prevents an in-band cycle from reading the port at the same
-    // time, and in-band cycles do not read such a port.
+    // A remote host may reply only after minutes. So release the lock to let cycles begin. In-band cycles do not read a
+    // port that can be managed only through a remote host.
     if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");

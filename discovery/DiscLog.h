@@ -1,5 +1,5 @@
-// The log of discovery, a text file. The setting DISCO_LOG_PATH contains its path. The setting DISCO_LOG_MODE is a sum
-// of bits that choose the lines to write. Without these two settings, nothing is logged. Never log passwords or keys.
+// The log of discovery. The setting DISCO_LOG_PATH contains its path, and DISCO_LOG_MODE the sum of the DiscLogBit
+// values to log. Without these settings, nothing is logged. Never log passwords or keys.
 #pragma once
 
 #include <string>
@@ -29,9 +29,8 @@ enum DiscLogBit : uint32_t {
 // function does nothing.
 void OpenDiscoLog();
 
-// Writes a line with the time and, if `port` is not null, the name of the port. `bits` are the subjects of the line
-// (see DiscLogBit). If DISCO_LOG_MODE contains none of them, the function does nothing. Lines are cut at 511
-// characters. The format needs no newline at its end.
+// Writes a line with the time and, if `port` is not null, the name of the port. `bits` are DiscLogBit flags. Lines are
+// cut at 511 characters, and need no newline at the end.
 void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
 // Returns a description of a port for the log, such as "vpdport#=1, phyport#=0, type=FC, model=...".

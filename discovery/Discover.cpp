@@ -24,9 +24,8 @@ CHbaDiscover& gHbaDiscover()
 // ---- Access to the ports, also for forked children
 
 static std::mutex gRunLock;  // guards gDiscoveryOfThisOrParentProcess and CHbaDiscover::m_run
-// The discovery run whose list of ports this process can read. A forked child uses the run of its parent until the
-// child itself starts or ends discovery. The child can only read the list, because it does not have the threads of the
-// run.
+// The discovery run whose list of ports this process can read. A forked child can read the list of its parent, until it
+// starts or ends discovery itself.
 //
 // This pointer is never destroyed, because threads can outlive main().
 static std::shared_ptr<DiscoveryRun>& gDiscoveryOfThisOrParentProcess = *new std::shared_ptr<DiscoveryRun>;
@@ -39,11 +38,7 @@ static std::shared_ptr<DiscoveryRun> getDiscoveryOfThisOrParentProcess()
 }
 
 // Locks all lists of ports before a fork, so that the child does not inherit a list that another thread is changing.
-// Other threads hold these locks only for a moment, so the fork does not wait long. HbaList.h defines the order in
-// which the locks must be locked.
-//
-// gRunLock guards the pointer gDiscoveryOfThisOrParentProcess. In a forked child that has not started discovery itself,
-// this pointer leads to the discovery of the parent.
+// HbaList.h defines the order of these locks.
 static void lockPortListsForFork()
 {
     gRunLock.lock();
@@ -67,11 +62,9 @@ static const int gForkHandlers =
 
 // ---- Start and end
 
-// Starts the management library. Returns true if RM_ExitLib() must be called later.
-//
-// Sometimes RM_InitLib() reports a failure although it has started the library. RM_ExitLib() must be called in this
-// case, too. But if the library was already running before, another part of this process uses it, and RM_ExitLib()
-// would end it too early.
+// Starts the management library. Returns true if RM_ExitLib() must be called later. This can be necessary even if
+// RM_InitLib() reports a failure. But if another part of this process was already using the library, RM_ExitLib() would
+// end it too early.
 static bool startManagementLibrary()
 {
     const auto isRunning = [] {
@@ -229,8 +222,8 @@ static bool isLocalFibreChannelPort(const CHbaEntry& port)
     return port.IsLocalPort() && !(port.GetSpecialFeatures() & (FUNCTION_NIC | FUNCTION_ISCSI));
 }
 
-// Makes the agent of this host the proxy of all local Fibre Channel ports. This is necessary if secure management is
-// enabled: clients must then manage these ports through the agent, because it checks the rights of each client.
+// Makes the agent of this host the proxy of all local Fibre Channel ports. Under secure management, clients must manage
+// these ports through the agent, because it checks their rights.
 static void setLocalAgentAsProxyOfLocalPorts(CHbaList& ports, uint16_t agentPort)
 {
     const RM_IP_INFO thisHost{.address = {127, 0, 0, 1}, .port = agentPort};
@@ -242,9 +235,8 @@ static void setLocalAgentAsProxyOfLocalPorts(CHbaList& ports, uint16_t agentPort
     }
 }
 
-// Returns a copy of the main list. Under secure management, the local Fibre Channel ports in this copy can be managed
-// only through the agent of this host. Until a forked child starts discovery itself, it receives the ports that its
-// parent process had found.
+// Returns a copy of the main list. A forked child receives its parent's list until it starts discovery itself. Under
+// secure management, local Fibre Channel ports can be managed only through the agent of this host.
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
     const auto discovery = getDiscoveryOfThisOrParentProcess();

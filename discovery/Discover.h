@@ -1,13 +1,10 @@
-// The discovery engine. It reads the ports of this host and of remote hosts again and again, keeps them in the main
-// list, and reports each change to a callback.
-//
-// Discovery works in cycles. Out-of-band cycles read the ports of remote hosts. In-band cycles read the ports of this
-// host. There are two kinds of in-band cycles:
+// The discovery engine. It reads ports in cycles, keeps them in the main list, and reports each change to a callback.
+// Out-of-band cycles read the ports of remote hosts. In-band cycles read the ports of this host:
 //
 // - A full cycle reads all data of all ports into a new list, and then merges this list into the main list. The first
 //   cycle and all requested cycles are full cycles.
-// - A lite cycle only checks whether something has changed: the state of a port, the names of its targets, or its
-//   number of virtual functions. After a change, the cycle continues as a full cycle.
+// - A lite cycle only checks whether a port, its targets or its number of virtual functions has changed. After a
+//   change, it continues as a full cycle.
 #pragma once
 
 #include <memory>
@@ -25,15 +22,14 @@ public:
     CHbaDiscover(const CHbaDiscover&) = delete;
     CHbaDiscover& operator=(const CHbaDiscover&) = delete;
 
-    // Registers the function that is notified of events. It replaces the callback that was registered before. If a
-    // callback is running, this function waits for its end, unless the callback itself calls this function.
+    // Replaces the function that is notified of events. Waits for the end of a running callback, unless the callback
+    // itself calls this function.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
     // Starts discovery. The intervals are in seconds. DISC_NO_OUT_OF_BAND as `oobInterval` switches out-of-band
     // discovery off. Returns false if discovery is already running, or if its threads cannot be created.
     bool Startup(uint32_t interval, uint32_t oobInterval, bool localOnly);
-    // Ends discovery. After this function has returned, no callback is called any more. The function waits a few
-    // seconds for threads that use local adapters. Threads that wait for a remote host can end later, in the
-    // background. Discovery releases the management library after the last thread has ended.
+    // Ends discovery. After that, no callback is called any more. The function waits a few seconds for threads that use
+    // local adapters. Threads that wait for a remote host can end later.
     void Terminate();
     void PauseDiscovery();
     // Requests a cycle. Returns false if a requested cycle is already running, or if discovery has not started.
@@ -44,9 +40,8 @@ public:
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);
 
-    // The next two functions return copies, which the caller may change. If discovery has not started,
-    // GetCurrentHbaList() returns null. A forked child receives the ports that its parent had found, until the child
-    // itself starts or ends discovery.
+    // These functions return copies, which the caller may change. GetCurrentHbaList() returns null before discovery has
+    // started. A forked child receives its parent's ports until it starts or ends discovery itself.
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
     // Copies the iSCSI names of a discovered port into `names`. Returns false if discovery has not found the port, or

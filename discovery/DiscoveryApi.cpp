@@ -97,9 +97,8 @@ int HBADisc_RemoveCimHost(CIMCredentials* credentials)
 // ---- Ports
 
 namespace {
-// A copy of the discovered ports, which all threads of this process share. HBADisc_GetFirstHba() and
-// HBADisc_GetNextHba() iterate over this copy. Other functions read the details of a port from it. Only one thread at a
-// time can iterate. Other threads wait until that thread has reached the end of the list.
+// A copy of the discovered ports, which all threads share. HBADisc_GetFirstHba() and HBADisc_GetNextHba() iterate over
+// this copy. Only one thread at a time can iterate. Other threads wait until that thread has reached the end.
 class DiscoveredPorts {
 public:
     // Begins an iteration, and calls fill(record, port) for the first port. Returns the number of ports. If there are
@@ -147,9 +146,8 @@ public:
         return LoadPorts();
     }
 
-    // Calls use(port), and returns its result. Returns nothing if the port is not found. While a thread iterates over
-    // the ports with HBADisc_GetNextHba(), the function finds only the current port of this iteration. "Details of a
-    // port" in hbadisc.h explains this to callers.
+    // Calls use(port), and returns its result, or nothing if the port is not found. During an iteration with
+    // HBADisc_GetNextHba(), only the current port is found (see "Details of a port" in hbadisc.h).
     template <typename Use>
     std::optional<int> FindPortAndCall(const HBA_NAME& name, const Use& use)
     {

@@ -92,14 +92,13 @@ void DiscoveryRun::EndCycle(bool forced)
 
 // ---- Reading the local ports
 
-// Reads the state of the local ports, and collects the ports that workers must read. A lite cycle (`lite`) only looks
-// for changes. If it finds a change, the function continues as in a full cycle. Returns the list into which the workers
-// write their results: the main list in a lite cycle, or a new list in a full cycle.
+// Collects the local ports that workers must read. Returns the list for the results of the workers: the main list, or a
+// new list in a full cycle. A lite cycle that finds a change continues as a full cycle.
 std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsAndGetResultList(CPortInfo& ports, bool lite)
 {
     constexpr bool LITE = true, FULL = false;
-    // Each port that a lite cycle finds gets the number of this cycle as its mark. At the end, the ports without this
-    // mark are those that have disappeared. A full cycle needs no mark, because it collects its ports in a new list.
+    // A lite cycle marks the ports that it finds with its number, to detect missing ports. A full cycle collects its
+    // ports in a new list instead.
     constexpr uint32_t NO_MARK = 0;
     static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
         // the index is a DiscoPortsResult
@@ -143,8 +142,8 @@ void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: All port discovery threads idle");
 }
 
-// Merges the ports that the running cycle has found so far into the main list. Reports an intermediate change if the
-// main list has changed. The log calls such a report an "int. callback".
+// Merges the ports that the running cycle has found so far into the main list, and reports a change ("int. callback" in
+// the log).
 void DiscoveryRun::MergeIntoMainListAndReportChange(CHbaList& newList)
 {
     disco_printf(LOG_IN_BAND_AND_OOB, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
@@ -170,12 +169,10 @@ static void logRemoval(const CHbaEntry& port)
                  host.empty() ? "" : " on system ", host.c_str());
 }
 
-// Called at the end of a lite cycle, which only looks for changes. `mark` is the number of this cycle. Removes the
-// ports that the cycle has not found. Returns true if a port was removed. Two kinds of missing ports remain in the
-// list:
+// Removes the ports without `mark`, the number of the lite cycle that has just ended. Returns true if a port was
+// removed. The caller must hold the lock of the list. Some missing ports remain:
 // - Local ports remain until the next full cycle.
-// - Ports with a proxy host remain. From now on, they can be managed only through this host.
-// The caller must hold the lock of the list.
+// - Ports with a proxy host remain, but can be managed only through this host from now on.
 static bool removePortsNotFoundInCycle(CHbaList& list, uint32_t mark)
 {
     bool removed = false;
@@ -197,12 +194,8 @@ static bool removePortsNotFoundInCycle(CHbaList& list, uint32_t mark)
     return removed;
 }
 
-// Ends a lite cycle, which only looks for changes: removes the ports that the cycle has not found. Returns true if the
-// main list has changed since the cycle began. The cycle has already changed the main list itself if it found new ports
-// or targets.
-//
-// The function also removes missing ports from the slow list, which contains ports that could not be read. This does
-// not count as a change, because programs only see the main list.
+// Ends a lite cycle: removes the ports that it has not found from the main list and the slow list. Returns true if the
+// main list has changed since the cycle began. Programs do not see the slow list, so its changes do not count.
 bool DiscoveryRun::RemoveMissingPortsAndDetectChange()
 {
     std::lock_guard lock(*m_mainList);
@@ -224,10 +217,8 @@ bool DiscoveryRun::HasOutOfBandChanges() const
     return m_oobDiscover && m_oobDiscover->DiscoveryListChanged();
 }
 
-// Waits until the out-of-band cycle has ended. In the meantime, the function reports changes at regular intervals.
-//
-// A request starts an in-band cycle and an out-of-band cycle, but programs receive only one notification when both
-// cycles have ended. So the in-band cycle calls this function at its end.
+// Waits for the end of the out-of-band cycle, and reports changes at regular intervals. Programs receive one
+// notification when both requested cycles have ended.
 void DiscoveryRun::WaitForEndOfOutOfBandCycle()
 {
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))

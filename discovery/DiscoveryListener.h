@@ -28,8 +28,7 @@ public:
     // waits for its end.
     void Register(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
     // Calls the callback if its mask contains the bits for this notification. If `changed` is true, the callback also
-    // receives DISC_REASON_CHANGED. The function does nothing if `ended` is true: then discovery has ended, and no
-    // callback may be called any more.
+    // receives DISC_REASON_CHANGED. Does nothing if discovery has ended.
     void Notify(const DiscoveryNotification& notification, bool changed, const std::atomic<bool>& ended,
                 const HBA_NAME* port = nullptr);
     void WaitForEndOfCallback();  // returns when no callback is running

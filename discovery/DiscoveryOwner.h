@@ -18,7 +18,7 @@ public:
     // Notifies the registered callback of an event, if its mask contains this event:
     // - forced: a requested cycle has ended.
     // - intermediate: a requested cycle has found changes, and is still running.
-    // - Neither flag is set: a cycle that nobody has requested has ended, or has found changes.
+    // - neither: another cycle has ended, or has found changes.
     // `changed` says whether the main list has changed. Two callbacks never run at the same time.
     virtual void DoCallBack(bool changed, bool forced, bool intermediate) = 0;
     void ReportChange() { DoCallBack(/* changed */ true, /* forced */ false, /* intermediate */ false); }

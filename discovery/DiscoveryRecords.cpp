@@ -15,9 +15,8 @@ static bool isConvergedFunction(const CHbaEntry& port)
     return port.GetSpecialFeatures() & (FUNCTION_ISCSI | FUNCTION_NIC | FUNCTION_FCOE);
 }
 
-// Creates the id of a port. Normally, the id consists of the numbers of the port, the PCI function, the PCI bus and the
-// adapter. But if a Fibre Channel adapter has no id, the function copies the text of the port number from the vital
-// product data. This text does not always end with a NUL.
+// Creates the id of a port, which normally consists of numbers. But if a Fibre Channel adapter has no id, the result is
+// the port number as text, which may not end with a NUL.
 static discovery_port_id makePortId(const CHbaEntry& port)
 {
     const HBA_info_v4& info = port.GetHbaInfo();

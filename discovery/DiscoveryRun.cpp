@@ -70,10 +70,7 @@ DiscoveryRun::~DiscoveryRun()
 
 // ---- Control of the cycles
 
-// Notifies the callback of the program that a cycle has ended, or has found changes:
-// - forced: a requested cycle has ended.
-// - intermediate: a requested cycle has found changes, and is still running.
-// - changed: the main list has changed.
+// Notifies the callback of the program (see DiscoveryOwner).
 void DiscoveryRun::DoCallBack(bool changed, bool forced, bool intermediate)
 {
     const DiscoveryNotification* notification = &CYCLE_NOTIFICATION;
@@ -101,9 +98,8 @@ void DiscoveryRun::KillDiscoveryCycle(bool hasWaitLimit)
 {
     constexpr seconds MAX_WAIT(10);
     constexpr seconds NO_WAIT(0);
-    // First request the stop of the in-band cycle, because it may be waiting for the end of the out-of-band cycle.
-    // Without this request, the in-band cycle would not notice that the out-of-band cycle was stopped, and would report
-    // that both cycles have ended normally.
+    // First request the stop of the in-band cycle, which may be waiting for the out-of-band cycle. Otherwise it would
+    // report that both cycles have ended normally.
     m_cycles.StopCycle(NO_WAIT);
     if (m_oobDiscover)
         m_oobDiscover->KillDiscoveryCycle(hasWaitLimit);
@@ -126,8 +122,8 @@ bool DiscoveryRun::DetectAndLogRunningRequestedCycle() const
     return true;
 }
 
-// Stops the running cycles, so that a requested cycle can begin. If a cycle was running, the function also clears the
-// list of ports that m_slowDiscover must read, because the requested cycle reads all ports again.
+// Stops the running cycles before a requested cycle begins. Also clears the slow list, because the requested cycle
+// reads all ports again.
 void DiscoveryRun::StopCyclesBeforeRequestedCycle()
 {
     const bool isOutOfBandCycleRunning = m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE;

@@ -1,6 +1,5 @@
-// CHbaDiscover creates a DiscoveryRun each time a program starts discovery, and destroys it after discovery has ended.
-// The run owns the main list, which contains all ports that discovery has found. It also owns the threads that keep
-// this list up to date.
+// Discovery from its start to its end. A DiscoveryRun owns the main list, which contains all ports that discovery has
+// found, and the threads that keep this list up to date.
 #pragma once
 
 #include <map>
@@ -21,8 +20,8 @@ struct DiscoverySharedState {
     std::atomic<bool> firstCyclePending = true;
     DiscoveryListener listener;
     RunCounter activeRuns;  // the number of DiscoveryRun objects that exist
-    // Greater than 0 while threads may still call local adapters. Each run counts as one user until the threads of its
-    // cycles have ended. A thread that reads a local port on request counts as another user.
+    // Greater than 0 while threads may still call local adapters. All cycles of a run count as one user. Each thread
+    // that reads a local port on request counts separately.
     RunCounter adapterUsers;
 };
 

@@ -312,9 +312,8 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
         changed |=
             replaceIfDifferent(m_proxyAddress, newer.m_proxyAddress, areSameHost(m_proxyAddress, newer.m_proxyAddress));
     changed |= replaceIfDifferent(m_proxyIp, newer.m_proxyIp, areSameIpAddress(m_proxyIp, newer.m_proxyIp));
-    // m_proxyOnly is true if the port can be managed only through its proxy host. MergeHbaEntry() never sets this flag:
-    // `newer` may have been found through the proxy host, although the port can also be managed in band. A cycle that
-    // no longer finds the port in band calls SetProxyOnlyAccess().
+    // Never set m_proxyOnly here: `newer` may have been found through the proxy host, although the port can also be
+    // managed in band. Cycles that no longer find the port in band set this flag.
     if (!newer.m_proxyOnly)
         changed |= replaceIfDifferent(m_proxyOnly, false);
     if (m_specialFeatures & FUNCTION_ISCSI)

@@ -2,8 +2,8 @@
 
 #include "discovery/DiscLog.h"
 
-// Marks the list as modified even if it already contains the port. This makes no difference, because only new ports are
-// added to the main list, and only the flag of the main list is read.
+// Marks the list as modified even if it already contains the port. Only the flag of the main list is read, and only new
+// ports are added there.
 bool CHbaList::AddEntry(const CHbaEntry& entry)
 {
     m_modified = true;
@@ -57,10 +57,8 @@ static void logRemoval(const CHbaEntry& port, bool inBand)
                  "MergeLists: No longer discovered%s -- removed from discovery list", hostText.c_str());
 }
 
-// Returns true if a port remains in the list although a cycle has not found it.
-//
-// If an in-band cycle has not found a port that also has a proxy host, the function marks the port: from now on, it can
-// be managed only through the proxy host.
+// Returns true if a port remains in the list although a cycle has not found it. If an in-band cycle has not found a
+// port with a proxy host, only this host can manage the port from now on.
 static bool keepMissingPortIfPossible(CHbaEntry& port, bool inBand)
 {
     if (!inBand)

@@ -1,10 +1,8 @@
-// The lists in which discovery keeps adapter ports, with their targets, virtual ports and virtual functions.
+// The lists in which discovery keeps adapter ports, with their targets, virtual ports and virtual functions. Lists are
+// shared, because threads of a stopped cycle may still use them.
 //
-// Lists are shared (std::shared_ptr). So if a discovery cycle is stopped, its lists remain valid until the last thread
-// that uses them has ended.
-//
-// Lock a list before you read or change its entries. Do not hold this lock while you read data from an adapter or a
-// remote host, because that can take long. Read the data into a copy of the entry, and store the copy afterwards:
+// Lock a list before you read or change its entries, but not while you read data from an adapter or a remote host. Read
+// the data into a copy of the entry, and store the copy afterwards:
 //
 //     std::optional<CHbaEntry> port = list->CopyEntry(name);
 //     AddTargetInfo(&*port, worker, REFRESH_TARGETS, IN_BAND);  // can take long
@@ -12,7 +10,7 @@
 //     if (CHbaEntry* stored = list->FindEntry(name))  // the entry may have been removed in the meantime
 //         stored->CopyTargetsAndVPortsFrom(*port);
 //
-// If you need the locks of several lists, lock them in this order:
+// Lock several lists in this order:
 // 1. the main list, which contains all ports that discovery has found
 // 2. the slow list, which contains ports that could not be read (see SlowDiscover.h)
 // 3. any other list
@@ -54,8 +52,8 @@ public:
     const Entry* FindEntry(const Key& key) const { return const_cast<EntryList*>(this)->FindEntry(key); }
     uint32_t GetCount() const { return m_entries.size(); }
 
-    // These functions iterate over the list. GetNextEntry() returns null at the end. There can be only one iteration at
-    // a time, because the list stores its position. Entries may be added and removed during the iteration.
+    // These functions iterate over the list. GetNextEntry() returns null at the end. The list stores the position, so
+    // there can be only one iteration. Entries may be added and removed meanwhile.
     void SelectFirstEntry() { m_lastKey.reset(); }
     Entry* GetFirstEntry()
     {
@@ -93,10 +91,9 @@ extern std::mutex g_VPortLock;
 extern std::mutex g_VFListLock;
 extern std::mutex g_VPTargetLock;
 
-// A list inside an entry. The mutex `lock` is held while the list is used, copied or compared. Copies of an entry share
-// the list until one of them changes it, because each cycle copies each port several times.
-//
-// Access() and Change() call use(list), and return its result. With Change(), `use` may change the list.
+// A list inside an entry. Access() and Change() call use(list) while they hold `lock`, and return its result. Only
+// Change() may change the list. Copies of an entry share the list until then, because each cycle copies each port
+// several times.
 template <typename List, std::mutex& lock>
 class InnerList {
 public:
@@ -157,8 +154,7 @@ public:
     // Returns null for a Fibre Channel target.
     const _RM_ISCSI_TARGET* GetISCSITarget() const { return std::get_if<_RM_ISCSI_TARGET>(&m_target); }
     // Compares two states of the same target. If they differ, discovery reports a change of the port. A new FC id or
-    // LUID alone is not reported, so the function ignores them. It need not compare the name of an iSCSI target,
-    // because the name is the key.
+    // LUID alone is not reported, so the function ignores them.
     bool operator==(const CTargetEntry& other) const;
 
 private:
@@ -168,9 +164,8 @@ using CTargetList = EntryList<CTargetEntry>;
 
 // A virtual port with its targets.
 //
-// GetTargets(), here and in CHbaEntry, copies as many entries as fit into the buffer. `count` is the capacity of the
-// buffer before the call, and the number of copied entries after it. The function returns the number of entries that
-// did not fit. GetVPorts() and GetVPortTargets() do the same.
+// GetTargets() copies as many entries as fit into the buffer, and returns how many did not fit. `count` is the capacity
+// before the call, and the number of copied entries after it. Similar functions of CHbaEntry do the same.
 class CVPortEntry {
 public:
     using Key = HBA_NAME;
@@ -270,9 +265,8 @@ public:
         if (!m_unreadItems)
             m_targetMapRetries = 0;
     }
-    // The data that could not be read last time, because the port did not reply. The next lite cycles must read these
-    // data again. So MergeHbaEntry() and CopyTargetsAndVPortsFrom() increase the number of retries to its maximum. As
-    // long as some data are unread, ResetTargetMapRetries() has no effect.
+    // The data that could not be read last time, because the port did not reply. The next lite cycles read these data
+    // again, even after ResetTargetMapRetries().
     enum UnreadItem : uint8_t { UNREAD_TARGETS = 1, UNREAD_VPORTS = 2 };
     void SetUnread(UnreadItem item, bool isUnread)
     {
@@ -299,9 +293,8 @@ public:
     // Returns 0, or 1 if the buffer is too small. In both cases, `addresses->count` receives the number of functions.
     int GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const;
 
-    // Copies from `copy` only the data that workers read: targets with their bind type, virtual ports and virtual
-    // functions. Also copies the flags for data that could not be read (see UnreadItem). Returns true if the virtual
-    // ports or their targets have changed.
+    // Copies the data that workers read: targets with their bind type, virtual ports, virtual functions, and the flags
+    // of unread data. Returns true if the virtual ports or their targets have changed.
     bool CopyTargetsAndVPortsFrom(const CHbaEntry& copy);
     // Updates this entry from a newer copy of the port. Returns true if this entry has changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
@@ -354,10 +347,8 @@ public:
     std::optional<CHbaEntry> CopyEntry(const HBA_NAME& port);
     std::shared_ptr<CHbaList> CopyList();
     uint32_t InterlockedGetCount();
-    // Merges `results`, the ports that a discovery cycle has found, into this list. Returns true if this list has
-    // changed. If `final` is true, the cycle has ended. Then the function also removes the ports that the cycle has not
-    // found. But a port remains if it can still be managed in another way: in band, or through a remote host (its
-    // proxy).
+    // Merges the ports that a cycle has found into this list. Returns true if this list has changed. If `final` is
+    // true, also removes missing ports, unless they can still be managed in band or through a remote host.
     bool MergeLists(CHbaList& results, bool inBand, bool final);
 
 private:
@@ -389,8 +380,8 @@ using CSystemList = EntryList<CSystemEntry>;
 // Returns the hosts of these ports, sorted by name. The caller must hold the lock of `ports`.
 CSystemList CreateSystemListFromHbaList(const CHbaList& ports);
 
-// A port of a storage system that a local port has found. To notice changes, discovery compares two values: whether the
-// port was found before (IsDiscovered()), and whether it was found in the current cycle (IsDiscoveredDuringCycle()).
+// A port of a storage system that a local port has found. Its flags say whether it was found before, and whether it was
+// found in the current cycle.
 class CDiscoWWPNEntry {
 public:
     using Key = HBA_NAME;

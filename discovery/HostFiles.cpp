@@ -14,8 +14,8 @@
 
 // ---- Lines of hbahosts.lst, for discovery
 
-// Parses the rest of a line after the address. Returns the TCP port that follows a colon. If there is no colon, or if
-// no agent can have this port, the function returns `defaultPort`.
+// Parses the rest of a line after the address. Returns the TCP port after the colon, or `defaultPort` if it is missing
+// or no agent can have it.
 static uint16_t parseAgentPort(std::string_view text, uint16_t defaultPort)
 {
     text = withoutLeadingBlanks(text);
@@ -77,8 +77,8 @@ std::optional<ListedHost> ParseListedHost(std::string_view line)
     if (!isLineLongEnough || !isAddress)
         return std::nullopt;
     ListedHost host{std::string(text.substr(0, addressEnd)), "*UNKNOWN HOST NAME*"};
-    // The comment contains the name of the host. The search for "#" begins only after the character that follows the
-    // address. So the name in "10.0.0.5#name" is not found. Other programs rely on this result (see HostFiles.h).
+    // The search for the comment with the host name begins after the character that follows the address. So the name in
+    // "10.0.0.5#name" is not found (see HostFiles.h).
     const size_t comment = text.find('#', addressEnd + 1);
     if (comment == std::string_view::npos)
         return host;

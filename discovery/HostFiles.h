@@ -1,14 +1,13 @@
-// The files in the install directory that list remote hosts. Each line describes one host. The character # begins a
-// comment.
+// The files in the install directory that list remote hosts, one in each line.
 //
-// hbahosts.lst lists the hosts with a management agent. A line contains the address and the TCP port of the agent. The
-// comment contains the name of the host:
+// hbahosts.lst lists the hosts with a management agent: the address and the TCP port of the agent, and the name of the
+// host in a comment:
 //
 //     10.1.2.3:23334                                  # server7
 //     [fe80::2]:23334                                 # server8
 //
-// tvxhbacimhosts.so lists the hosts with a CIM server. Despite its name, it is a text file. A line contains address,
-// TCP port, user, name space, host name and password:
+// tvxhbacimhosts.so is a text file, despite its name. It lists the hosts with a CIM server: address, TCP port, user,
+// name space, host name and password:
 //
 //     10.1.2.5, 5988, root, root/cimv2, server9, secret
 #pragma once
@@ -24,16 +23,14 @@
 
 // ---- Lines
 //
-// Four functions read lines of hbahosts.lst. They treat unusual lines differently, because other programs rely on each
-// result:
+// Four functions read lines of hbahosts.lst. Other programs rely on their differences:
 //
 // - ParseHostEntry() finds hosts for discovery. It also accepts a host name that begins with a digit. It replaces a TCP
 //   port that no agent can have by the default port.
 // - ParseListedHost() lists hosts for users. It accepts only addresses, and returns them unchanged, with the TCP port.
 // - CRM_ParseHostFileEntry() changes lines. It accepts any TCP port. For "10.0.5 # name", it returns the whole line as
 //   the address.
-// - ParseHostNameAndIP() writes reports. It accepts any TCP port. It ignores a host name that follows the address
-//   without a space, as in "10.0.0.5#name".
+// - ParseHostNameAndIP() writes reports. It accepts any TCP port. It ignores the name in "10.0.0.5#name".
 
 struct HostEntry {
     std::string address;
@@ -56,9 +53,8 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host);
 
 // ---- Files
 //
-// These functions always replace a whole file, so a reader never sees an incomplete change. But other programs may
-// overwrite a part of the file while they hold its lock. If an incomplete file would lead to a wrong result, read the
-// file under its lock.
+// These functions always replace a whole file. But other programs may overwrite a part of the file while they hold its
+// lock. If an incomplete file would lead to a wrong result, read the file under its lock.
 
 struct HostListFileKind {
     const char *name, *lock;  // the names of the file and of its global lock
@@ -71,7 +67,6 @@ std::optional<Lines> ReadHostListFile(const HostListFileKind& kind);
 // without the lock.
 std::optional<Lines> ReadHostsFileUnderLock(const HostListFileKind& kind);
 
-// Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. It holds the lock of the
-// file during these steps, so that no other process can change the file. Returns false if the file has not been
-// changed.
+// Holds the lock of the file while it reads the file, calls `edit` to change the lines, and writes them if `edit`
+// returns true. Returns false if the file has not been changed.
 bool EditHostListFile(const HostListFileKind& kind, const std::function<bool(Lines& lines)>& edit);

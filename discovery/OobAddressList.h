@@ -10,8 +10,8 @@
 
 std::string FmtIpAddress(const RM_IP_INFO& address);  // returns the address as text, without the TCP port
 
-// The list is sorted: IPv4 addresses come before IPv6 addresses. It contains each address only once, even if it was
-// added with different TCP ports. Several threads may use a list at the same time.
+// A sorted list that contains each address only once, even with different TCP ports. IPv4 addresses come first. Several
+// threads may use the list at the same time.
 class COobIpAddressList {
 public:
     // Returns false, and keeps the old entry, if the address is already in the list.

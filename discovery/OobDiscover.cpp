@@ -16,9 +16,8 @@ constexpr unsigned MAX_WORKERS = 14;
 
 // ---- Settings
 
-// Returns the TCP port of agents, which is not the number of a socket, despite the name of the function. The port is
-// read from the discovery settings. If they contain several values, the last one is used. Returns 0 if the value is not
-// a TCP port. Out-of-band discovery then does not start.
+// Returns the TCP port of agents from the discovery settings. If there are several values, the last one is used.
+// Returns 0 if the value is not a TCP port. Out-of-band discovery then does not start.
 static uint16_t GetOobSocketNumber()
 {
     std::string file;
@@ -146,8 +145,8 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
             m_state |= OOB_STOP_REQUESTED;
     } else {
         disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
-        // Start a cycle at once, even if the new interval is not allowed and the old one remains. But do not start a
-        // cycle during a pause, or if the interval is 0: cycles then run only on request.
+        // Start a cycle at once, even if the new interval is not allowed. But during a pause, or with the interval 0,
+        // cycles run only on request.
         const bool runsOnlyOnRequest = m_interval == 0 || !(m_state & OOB_PERIODIC);
         if (!runsOnlyOnRequest)
             m_state |= OOB_IN_CYCLE;
@@ -286,8 +285,8 @@ static void addHost(COobIpAddressList& hosts, const RM_IP_INFO& address)
                  FmtIpAddress(address).c_str());
 }
 
-// Reads the host list, and stores its hosts in `cycle`. Hosts that did not reply in the last cycle are stored
-// separately: workers contact them last, so that they do not delay the other hosts.
+// Reads the host list into `cycle`. Hosts that did not reply in the last cycle are contacted last, so that they do not
+// delay the others.
 void COOBHbaDiscover::ProcessHostsFile(Cycle& cycle) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing host list");
@@ -332,8 +331,8 @@ uint32_t COOBHbaDiscover::ReadPortsOfAllHosts(Cycle& cycle)
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
-    // If there is still a host to read, no worker could be started. Then stop the cycle. If it continued, it would
-    // remove the ports of all remote hosts from the main list of discovered ports.
+    // If there is still a host to read, no worker could be started. Stop the cycle, because it would remove the ports
+    // of all remote hosts from the main list.
     if (cycle.TakeNextHost()) {
         std::lock_guard lock(m_lock);
         m_state |= OOB_STOP_REQUESTED;
@@ -356,16 +355,16 @@ uint32_t COOBHbaDiscover::ReadPortsOfAllHosts(Cycle& cycle)
     return discovered;
 }
 
-// Waits until all workers are idle. During the wait, the function regularly merges the found ports into the main list,
-// so that a host that does not reply does not delay the ports of all other hosts.
+// Waits until all workers are idle. Regularly merges the found ports into the main list, so that a silent host does not
+// delay the ports of other hosts.
 void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
     // DiscoveryRun reports the changes of a running cycle at regular intervals. Merge the found ports 2 s before that
     // time, so that the next report includes them.
     constexpr auto TIME_BEFORE_REPORT = 2s;
     const auto mergeInterval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
-    // If only 2 s or less would remain between two merges, the ports are merged only at the end of the cycle.
-    // GetIntermediateCBInterval() can request this by a value of 4 s or less.
+    // GetIntermediateCBInterval() can request by a value of 4 s or less that ports are merged only at the end of the
+    // cycle.
     const bool mergesOnlyAtEnd = mergeInterval <= 2s;
     const auto isFinished = [this] {
         return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();
@@ -382,8 +381,8 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     }
 }
 
-// Adds the ports that the cycle has found to the main list. Pass CYCLE_ENDED or CYCLE_RUNNING as `final`. After the end
-// of the cycle, the function also removes the ports that the cycle has not found.
+// Adds the ports that the cycle has found to the main list. If `final` is CYCLE_ENDED, also removes the ports that the
+// cycle has not found.
 void COOBHbaDiscover::MergeFoundPortsIntoMainList(Cycle& cycle, bool final)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
@@ -391,9 +390,8 @@ void COOBHbaDiscover::MergeFoundPortsIntoMainList(Cycle& cycle, bool final)
         m_listChanged = true;
 }
 
-// Updates the ports of the main list that are undiscovered: no remote host has reported them in this cycle. If such a
-// port can be managed only through a remote host, the function removes the port. Otherwise the port remains, but loses
-// the address of the remote host (its proxy address).
+// Updates the ports of the main list that no remote host has reported in this cycle. Removes ports that can be managed
+// only through a remote host. Other ports lose their proxy address.
 void COOBHbaDiscover::RemoveUnDiscOOBEntries(Cycle& cycle)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();

@@ -40,9 +40,8 @@ public:
     void ChangeDiscoveryInterval(uint32_t seconds);
 
     uint32_t GetDiscoveryState() const;  // OobDiscoveryState flags; 0 if the thread is not running
-    // The next two functions return true if the main list has changed since the last report to the callback.
-    // ClearListChanged() also marks the change as reported. Call it immediately before you report the change. If you
-    // called it after the report, a change in the meantime would be lost.
+    // These functions return true if the main list has changed since the last report to the callback.
+    // ClearListChanged() also marks the change as reported. Call it before the report, so that no later change is lost.
     bool DiscoveryListChanged() const;
     bool ClearListChanged();
     uint16_t GetIpPortNumber() const;
@@ -52,13 +51,12 @@ public:
     int AddCimHost(const CIMCredentials* credentials);     // not supported: always returns OOB_HOST_INVALID
     int RemoveCimHost(const CIMCredentials* credentials);  // like RemoveOOBHost(); uses only the address
 
-    // The next two functions are for hosts with a CIM server. Discovery does not support these hosts, so only tests
-    // call the functions.
+    // Discovery does not support hosts with a CIM server, so only tests call the next two functions.
     //
-    // Adds the hosts in the file of CIM hosts to `hosts`, and to the table of CIM hosts in the management library.
+    // Adds the hosts in the file of CIM hosts to `hosts`, and to the table of the management library.
     void ProcessCimHostsFile(COobIpAddressList& hosts) const;
-    // Returns true if the file of CIM hosts contains the address. Otherwise a program can append a line for this host.
-    // To prepare for this, the function adds a missing newline at the end of the file.
+    // Returns true if the file of CIM hosts contains the address. Also adds a missing newline at the end of the file,
+    // so that a program can append a line.
     bool CheckDuplicateCIMHostEntry(const char* address) const;
 
 private:

@@ -101,8 +101,8 @@ static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnLi
     return status;
 }
 
-// Reads the name of a remote host through any of its ports. Returns an empty text if this fails. The name is cut at the
-// first blank or control character, because a line end in the name would add a line to the host list.
+// Reads the name of a remote host through any of its ports. The name is cut at the first blank or control character,
+// because a line end would add a line to the host list.
 static std::string requestHostName(const HBA_NAME& proxy, std::span<const HBA_NAME> ports)
 {
     constexpr uint32_t BLOCK_SIZE = 4096;
@@ -181,9 +181,8 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
     if (!entered ||
         RM_RemoteOOBHostAddrV2(entered->address.c_str(), entered->port.value_or(m_agentPort), &address) != RM_STATUS_OK)
         return OOB_HOST_INVALID;
-    // Requests need the address in the lookup table of the management library. If the host does not reply, the address
-    // is removed again. If this function fails for another reason, the address remains in the table, which does no
-    // harm.
+    // Requests need the address in the lookup table of the management library. It is removed again if the host does not
+    // reply. After other failures it remains, which does no harm.
     HBA_NAME proxy;
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);
@@ -239,8 +238,8 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
     return entry && entry->address == address;
 }
 
-// Returns true if the list of hosts with a CIM server contains the address. If it does not, a program can append a line
-// for this host. To prepare for this, the function first adds a missing newline at the end of the file.
+// Returns true if the list of hosts with a CIM server contains the address. First adds a missing newline, so that a
+// program can append a line to the file.
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
     EditHostListFile(CIM_HOSTS_FILE, addMissingNewline);

@@ -97,9 +97,8 @@ static bool canReadAttributesAgain(RM_STATUS status)
            status == RM_STATUS_ERROR || isAttributeMissing;
 }
 
-// Reads the attributes of a port, and tries again after some failures. `timeouts` is the number of calls that have
-// timed out since the last reply of the host. From MAX_TIMEOUTS_OF_PORT on, the function does not try again, because
-// each time-out takes long.
+// Reads the attributes of a port, and tries again after some failures. `timeouts` counts the calls that have timed out
+// since the last reply. At MAX_TIMEOUTS_OF_PORT, the function gives up.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
     const auto read = [&] { return callAndCountTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
@@ -116,8 +115,8 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
     return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, mustRetry);
 }
 
-// Reads the link status of a port from its port attributes. This is necessary for agents that do not report the link
-// status with the attributes for discovery. Returns 0 if the status cannot be read.
+// Reads the link status from the port attributes, because some agents do not report it with the attributes for
+// discovery. Returns 0 if this fails.
 static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* worker)
 {
     constexpr uint32_t BLOCK_SIZE = 3000;
@@ -134,8 +133,8 @@ static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* wor
 
 static void logPort(const CHbaEntry& port)
 {
-    // The setting DISCO_LOG_MODE selects these lines separately. The flag of the first line seems wrong, because the
-    // port was found out of band. But do not change this flag: it decides in which log modes the line is written.
+    // Do not change the flag DISC_LOG_IN_BAND of the first line, although the port was found out of band: it decides in
+    // which log modes the line is written.
     disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "OOB: Got info for adapter on system '%s - %s': %s",
                  port.GetHostName().c_str(), FmtIpAddress(*port.GetProxyIpInfo()).c_str(),
                  DescribePort(port.GetHbaInfo()).c_str());

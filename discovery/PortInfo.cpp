@@ -32,11 +32,9 @@ static bool canDiscoverStoragePorts(const HBA_info_v4& port)
 }
 
 namespace {
-// Remembers the storage ports that each local port has found. A lite cycle compares the storage ports that it finds
-// with those of the last cycle. If they differ, a full cycle must follow.
-//
-// Each storage port has two flags. IsDiscovered() says whether the last cycle has found the port.
-// IsDiscoveredDuringCycle() says whether the running cycle has found it.
+// Remembers the storage ports that each local port has found. If a lite cycle finds other storage ports than the last
+// cycle, a full cycle must follow. IsDiscovered() refers to the last cycle, and IsDiscoveredDuringCycle() to the
+// running one.
 //
 // Ports for which RM_IsDovovePort() succeeds belong to adapters, and do not count as storage.
 class StoragePortHistory {
@@ -63,9 +61,8 @@ public:
         std::erase_if(unready, [](const RM_NodeInfoEntry& target) { return target.nodeState & NODE_STATE_READY; });
     }
 
-    // Adds the targets that a full cycle has found for a port. Also adds the targets that had no SCSI address yet when
-    // a lite cycle last looked for changes. A full cycle may leave out such targets, but the next lite cycle finds them
-    // again. If they were missing here, they would look like a change, and would cause another full cycle.
+    // Adds the targets that a full cycle has found for a port. Also adds those that had no SCSI address in the last
+    // lite cycle, because a full cycle may leave them out. Otherwise the next lite cycle would find them as a change.
     void AddFullCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
@@ -73,8 +70,8 @@ public:
         Add(port, m_unready[port]);
     }
 
-    // Treats the storage ports of a local port as found again. Call this function if the local port cannot be read now:
-    // a failed read must not look like a loss of all storage ports.
+    // Treats the storage ports of a local port as found again. If the local port cannot be read, this must not look
+    // like a loss of storage.
     void KeepStoragePortsOf(const HBA_NAME& port)
     {
         std::lock_guard lock(m_lock);
@@ -137,8 +134,8 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
 {
     const auto requestTargets = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.PrepareList()); };
     RM_STATUS status = requestTargets();
-    // A call can report in three ways that the list is too small. One of them is success with a count that is larger
-    // than the list. Use the same status for all of them, so that GrowIfTooSmall() allocates a larger list.
+    // A list that is too small is reported in three ways, for example by success with a count above the capacity. Use
+    // one status for all of them, so that GrowIfTooSmall() allocates a larger list.
     if (status == RM_STATUS_ERROR_BUFFER_TOO_SMALL || targets.GetCount() > targets.GetCapacity())
         status = RM_STATUS_ERROR_MORE_DATA;
     if (targets.GrowIfTooSmall(status))
@@ -152,9 +149,8 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
     return status == RM_STATUS_OK;
 }
 
-// Reads which storage ports this local port finds now, and stores them in getStoragePortHistory(). If this fails, the
-// storage ports of the last cycle are kept. Only lite cycles call this function: they look for changes, and a full
-// cycle follows if there are any.
+// Lite cycles call this function to store which storage ports a local port finds now. If the targets cannot be read,
+// the storage ports of the last cycle are kept.
 static void updateStoragePortHistory(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
@@ -253,13 +249,10 @@ static std::vector<uint32_t> readBoardNumbers()
     return boards;
 }
 
-// Begins an in-band cycle, which reads the ports of this host. The function collects the ports whose details workers
-// must read (m_portsToRead).
+// Begins an in-band cycle: collects the ports whose details workers must read (m_portsToRead).
 //
-// A full cycle (`lite` is false) reads all ports into `newList`. A lite cycle only looks for changes, and updates
-// `mainList`, which contains all discovered ports. It stores its number, `mark`, in all ports that it finds, so that it
-// can later find the ports that have disappeared. It leaves out the ports in `slowList`, because another thread reads
-// them (see SlowDiscover.h).
+// A full cycle reads all ports into `newList`. A lite cycle (`lite`) updates `mainList`, and marks the ports that it
+// finds with its number, `mark`. It leaves out the ports in `slowList`, because slow discovery reads them.
 DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                                 const std::shared_ptr<CHbaList>& newList,
                                                 const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark)
@@ -286,9 +279,8 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     return result;
 }
 
-// Reads all local ports. AddPort() and UpdatePortOrRequireFullCycle() fill m_portsToRead with the ports whose details
-// must be read by workers. If a lite cycle, which only looks for changes, finds a change, the function returns the kind
-// of the change at once. Otherwise it returns DISCO_PORTS_READY.
+// Reads all local ports, and collects those that workers must read. Returns DISCO_PORTS_READY, or the kind of the first
+// change that a lite cycle finds.
 DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Getting local HBA info (%zu local HBAs)", boards.size());
@@ -314,8 +306,8 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
     return DISCO_PORTS_READY;
 }
 
-// Keeps a local port that cannot be read now. In a full cycle, the function copies the port from the main list into the
-// new list. A lite cycle does not need this, because it never removes local ports.
+// Keeps a local port that cannot be read now: a full cycle copies it from the main list into the new list. Lite cycles
+// never remove local ports.
 void CPortInfo::KeepUnreadablePort(const HBA_NAME& name)
 {
     getStoragePortHistory().KeepStoragePortsOf(name);
@@ -371,8 +363,8 @@ static bool hasVirtualFunctionCountChanged(const CHbaEntry& known)
     return status == RM_STATUS_OK && functions.GetEntries().size() != known.GetVFCount();
 }
 
-// Compares the entry of the main list with the new state of the port. If a full cycle must read the port again, the
-// function returns the kind of the change. Otherwise it updates the targets of the port, and returns DISCO_PORTS_READY.
+// Compares the entry of the main list with the new state of the port. Returns the kind of the change if a full cycle
+// must follow. Otherwise updates the targets of the port.
 DiscoPortsResult CPortInfo::UpdatePortOrRequireFullCycle(CHbaEntry& known, const LocalPort& port)
 {
     if (known.GetLinkStatus() != port.linkStatus) {
@@ -391,8 +383,8 @@ DiscoPortsResult CPortInfo::UpdatePortOrRequireFullCycle(CHbaEntry& known, const
     return DISCO_PORTS_READY;
 }
 
-// Some targets of a Fibre Channel port appear late, although nothing else has changed. So for a few lite cycles, this
-// function adds the port to the list of ports that workers must read. The workers then read its targets again.
+// Some targets of a Fibre Channel port appear late, although nothing else has changed. So workers read the targets
+// again in a few lite cycles.
 void CPortInfo::LetWorkersReadTargetsAgain(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
@@ -439,8 +431,8 @@ static bool detectAndLogTargetChanges(const HBA_NAME& port, const CTargetList& o
     return false;
 }
 
-// Updates an iSCSI function in the main list. `copy` is a copy of its entry. The function first reads the targets into
-// this copy, because the main list must not be locked during this time.
+// Updates an iSCSI function in the main list. First reads the targets into `copy`, because the main list must not be
+// locked meanwhile.
 void CPortInfo::UpdateIscsiTargetsAndNames(CHbaEntry& copy, const LocalPort& port)
 {
     const CTargetList oldTargets = copy.CopyTargets();
@@ -461,9 +453,8 @@ void CPortInfo::UpdateIscsiTargetsAndNames(CHbaEntry& copy, const LocalPort& por
 
 // ---- Selection of the ports that workers read in a lite cycle
 
-// Removes from m_portsToRead the ports that need not be read by workers in a lite cycle. Despite its name, the function
-// does not carry out the lite cycle itself. `slowList` contains the ports that another thread reads (see
-// SlowDiscover.h). It can be null.
+// Removes the ports that workers need not read in a lite cycle from m_portsToRead. `slowList` contains the ports that
+// slow discovery reads (see SlowDiscover.h), and can be null.
 void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");

@@ -12,19 +12,17 @@ enum DiscoPortsResult {
     DISCO_PORTS_FUNCTIONS_CHANGED = 3,
 };
 
-// Reads the local ports at the beginning of one in-band cycle, and collects the ports whose details workers must read.
-// Create a new object for each cycle. Discover.h explains what full cycles and lite cycles are.
+// Reads the local ports at the beginning of an in-band cycle, and collects the ports whose details workers must read.
+// Create a new object for each cycle (see Discover.h).
 class CPortInfo {
 public:
     CPortInfo() = default;
     CPortInfo(const CPortInfo&) = delete;
     CPortInfo& operator=(const CPortInfo&) = delete;
 
-    // Reads the local ports. A full cycle stores them in `newList`. A lite cycle passes null as `newList`, and updates
-    // the main list instead. `mark` is the number of the lite cycle (see CHbaEntry::GetDiscoveryMark()). `slowList`
-    // contains the ports that slow discovery reads (see SlowDiscover.h), so workers need not read them. It can be null.
-    //
-    // The function also collects the ports that workers must read (see GetDiscoPortsList()).
+    // Reads the local ports, and collects those that workers must read. A full cycle stores the ports in `newList`. A
+    // lite cycle passes null, and updates the main list. `mark` is its number (see CHbaEntry::GetDiscoveryMark()).
+    // `slowList` contains the ports that slow discovery reads instead of workers, and can be null.
     DiscoPortsResult BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                          const std::shared_ptr<CHbaList>& newList,
                                          const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark);

@@ -7,9 +7,8 @@ class PortReaders {
 public:
     void Start(const PortJob& job, unsigned workers);  // starts at most 15 workers (CRizThreadPool::MAX_THREADS)
     bool WaitUntilDone(int milliseconds);              // returns false if workers are still busy after this time
-    // Stops the workers, and does not wait for their end. A worker may be waiting for a reply of an adapter or a remote
-    // host. It ends only after the reply, and until then it can use the lists of its job. The destructor waits for all
-    // workers.
+    // Stops the workers, and does not wait for their end. A worker that waits for a reply can use the lists of its job
+    // until then. The destructor waits for all workers.
     void Stop();
     void StopAndWait();  // stops the workers, and waits until all of them have ended
 

@@ -28,7 +28,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 }
 
 // Adds a port that cannot be read to the slow list. job.slowPorts is null if slow discovery has not started, or if it
-// is slow discovery itself that has tried to read the port. In the second case, the port is still in the slow list.
+// has tried to read the port itself, which is then still in the list.
 static void addToSlowDiscoveryList(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker,
                                    RM_STATUS status)
 {

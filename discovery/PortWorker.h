@@ -1,13 +1,10 @@
 // Reads the attributes, the targets and the virtual ports of an adapter port through the management API.
 //
-// Before and after each call of the API, these functions check whether the thread `worker` is still enabled. If it has
-// been disabled, they return early, and have read only a part of the data.
+// If the thread `worker` has been disabled, these functions return early, and have read only a part of the data. They
+// change the entry without a lock, and can take long. So pass a copy of an entry (see HbaList.h).
 //
-// The functions change the entry of the port without a lock, and can take long. So pass a copy of an entry (see
-// HbaList.h).
-//
-// The parameter `inBand` only decides which log flags the messages have (see PortLogBits). Pass OUT_OF_BAND for ports
-// that the agents of remote hosts have reported.
+// The parameter `inBand` only selects the log flags of the messages. Pass OUT_OF_BAND for ports that remote hosts have
+// reported.
 #pragma once
 
 #include <memory>
@@ -52,14 +49,12 @@ private:
 // PortJobHolder of the pool.
 void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);
 
-// GetRemotePortAttr() returns a larger number than this one if the host has not reported an attribute that every port
-// must have, such as the name of the host. The difference shows which attribute is missing (see MissingAttribute in
-// PortWorkerAttributes.cpp). Status codes of the management API are smaller.
+// GetRemotePortAttr() returns a larger number than this one if an attribute is missing that every port must have. The
+// difference is a MissingAttribute (see PortWorkerAttributes.cpp). Status codes are smaller.
 constexpr RM_STATUS PORT_ATTRIBUTES_INCOMPLETE = 500;
 
-// Reads the attributes of a port into its entry. The entry must already contain the WWPN of the port, and the proxy
-// address, which identifies its host. Returns RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too
-// hot. The function reads the attributes in this case, too.
+// Reads the attributes of a port into its entry, which must already contain the WWPN and the proxy address. Returns
+// RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot, but also reads the attributes then.
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker);
 
 // Values for the parameter `refresh`. With REFRESH_TARGETS, an iSCSI function first searches for new targets. With

@@ -70,8 +70,8 @@ static RM_STATUS logMissingAttribute(const CHbaEntry& port, MissingAttribute att
     return attribute;
 }
 
-// Reads the family code of the adapter, which the log calls the model ID, and stores it as the adapter type. The log
-// calls the ports of adapters with an FCoE chip "Tamrel ports".
+// Stores the family code ("Model ID" in the log) as the adapter type. The log calls the ports of adapters with an FCoE
+// chip "Tamrel ports".
 static RM_STATUS copyModelIdToPort(const AttributeValues& block, CHbaEntry& port)
 {
     static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES;

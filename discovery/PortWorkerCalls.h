@@ -24,9 +24,8 @@ constexpr int CALL_TRIES = 5;
 constexpr std::chrono::milliseconds CALL_PAUSE{100};
 constexpr CRizTpThread* NO_WORKER = nullptr;  // pass this as the argument `worker` if the work cannot be cancelled
 
-// Repeats `call` until mustRetry(status, triesLeft) returns false, at most `tries` times. Stops early if the worker has
-// been disabled. Returns the status of the last call, or RM_STATUS_ERROR if the worker was disabled before the first
-// call.
+// Repeats `call` until mustRetry(status, triesLeft) returns false, at most `tries` times. Returns the status of the
+// last call, or RM_STATUS_ERROR if the worker was already disabled.
 template <typename Call, typename Repeat>
 RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::milliseconds pause, const Call& call,
                           const Repeat& mustRetry)

@@ -12,8 +12,8 @@
 static LocalPortsLock gs_LocalTargetDiscoveryLock;
 static LocalPortsLock gs_LocaliSCSITargetDiscoveryLock;
 
-// The first capacity of the list into which the targets of a port are read. It is the number of targets of the port
-// that was read last, plus one. So the list need not be enlarged if the next port has one target more.
+// The first capacity of the list of targets: the number of targets of the last port, plus one. So the list is usually
+// large enough for the next port.
 static std::atomic<uint32_t> gs_LastTargetCount = 16;
 
 // Only targets of Fibre Channel ports can have bindings (see RmBindings.h).

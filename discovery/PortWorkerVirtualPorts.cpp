@@ -26,9 +26,8 @@ static RM_NodeInfoEntry convertTargetToNodeEntry(const RM_FcpScsiEntry& target)
     return node;
 }
 
-// Reads the targets of a virtual port. `timeouts` is the number of calls that have timed out since the last reply of
-// the host. From TIMEOUTS_OF_SILENT_HOST on, the function does not call the host any more, and returns
-// RM_STATUS_ERROR_OOB_TIMEOUT.
+// Reads the targets of a virtual port. `timeouts` counts the calls that have timed out since the last reply. From
+// TIMEOUTS_OF_SILENT_HOST on, the host is not called any more.
 static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
                              const std::string& logPrefix, CVPortEntry& vport, int& timeouts)
 {

@@ -169,8 +169,7 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
     std::lock_guard lock(m_lock);
     m_inCycle = false;
     const Clock::time_point now = Clock::now();
-    // After a stopped cycle, a whole interval must pass. Otherwise the interval begins at the start of the cycle. If
-    // the cycle has taken longer than the interval, the next cycle begins after MIN_PAUSE.
+    // The interval begins at the start of the cycle, or at the end of a stopped cycle. The pause is at least MIN_PAUSE.
     m_nextCycleTime = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + MIN_PAUSE);
 }
 
@@ -178,8 +177,8 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
 void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 {
     constexpr int CHECK_INTERVAL = 250;  // in milliseconds: the loop checks at this interval whether it must stop
-    // The workers receive a copy of the list, because entries can be removed from the list itself in the meantime. If a
-    // port cannot be read again, it simply remains in the slow list.
+    // The workers receive a copy, because entries can be removed from the list meanwhile. A port that cannot be read
+    // again remains in the slow list.
     const PortJob job{.ports = slowList.CopyList(), .results = std::make_shared<CHbaList>(), .slowPorts = nullptr};
     const uint32_t count = job.ports->GetCount();
     disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY CYCLE - PROCESSING SLOW LIST (%u)", count);

@@ -1,5 +1,5 @@
-// Slow discovery: if an in-band cycle cannot read a port, it adds the port to the slow list. The thread of slow
-// discovery tries to read these ports again, at longer intervals, so that they do not delay the normal cycles.
+// Slow discovery tries to read the ports of the slow list, which in-band cycles could not read. Its intervals are
+// longer, so that it does not delay these cycles.
 #pragma once
 
 #include "discovery/DiscoveryOwner.h"
@@ -20,8 +20,8 @@ public:
     bool Terminate();
     void TerminateAndWait();  // waits for the thread and its workers
     void Pause(bool pause);   // pass BEGIN_PAUSE or END_PAUSE
-    // Call this function when the interval of the normal cycles changes. `seconds` is their new interval. The interval
-    // of slow discovery becomes 2.5 times as long. 0 begins a pause, and any other value ends it.
+    // Call this function when the interval of the normal cycles changes to `seconds`. Slow discovery uses 2.5 times
+    // this interval. 0 begins a pause, and any other value ends it.
     void ChangeDiscoveryInterval(uint32_t seconds);
     void Reset();                                  // stops the cycle, and clears the slow list (the unreadable ports)
     std::shared_ptr<CHbaList> GetHbaList() const;  // returns the slow list, or null before Startup()

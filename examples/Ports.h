@@ -22,14 +22,12 @@ inline RM_STATUS listPorts(HBA_NAME host, std::vector<HBA_NAME>& ports)
     return status;
 }
 
-// Finds the address of a remote host, which the management calls need. Returns false if the host is unknown.
-//
-// A host address can contain an IPv4 address, but not an IPv6 address. So the library keeps IPv6 addresses in a table,
-// and the host address refers to an entry of this table.
+// Finds the address of a remote host. Returns false if the host is unknown.
 inline bool findHost(const char* name, HBA_NAME& host)
 {
     if (RM_RemoteOOBHostAddr(name, DEFAULT_OOB_PORT, &host) == RM_STATUS_OK)
         return true;
+    // An HBA_NAME cannot contain an IPv6 address. It refers to an entry of the library's lookup table instead.
     RM_IP_INFO address;
     return RM_RemoteOOBHostAddrV2(name, DEFAULT_OOB_PORT, &address) == RM_STATUS_OK &&
            RM_AddOOBAddressToLookupTable(&host, address) == RM_STATUS_OK;

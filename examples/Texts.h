@@ -40,9 +40,8 @@ inline bool startManagementLibrary(const char* program)
     const RM_STATUS status = RM_InitLib();
     if (status == RM_STATUS_OK)
         return true;
-    // RM_InitLib() also returns an error if the library is running, but cannot use some adapters, or cannot read the
-    // setting of secure management. In these cases, a second call of RM_InitLib() succeeds. The second call needs its
-    // own RM_ExitLib(), which is at the end of this function.
+    // RM_InitLib() also returns an error if the library is running, but cannot use some adapters, for example. A second
+    // call then succeeds, and needs its own RM_ExitLib().
     const bool isRunning = RM_InitLib() == RM_STATUS_OK;
     if (!isRunning)
         fprintf(stderr, "%s: cannot start the management library: %s\n", program,

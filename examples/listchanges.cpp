@@ -1,9 +1,7 @@
 // listchanges: prints all adapter ports that discovery finds, and each change of a port, until you press Ctrl+C.
 //
-// This example shows how to use the list of ports (hbalist.h). HBAList_EnumHbasV5() registers a callback. The library
-// calls it for each known port, and later for each change, together with the kind of change.
-//
-// The example watchports shows the same with hbadisc.h, where the program has to find the changes itself.
+// This example uses the list of ports (hbalist.h), which reports each change to a callback. The example watchports uses
+// hbadisc.h instead, and has to find the changes itself.
 #include <csignal>
 #include <cstdio>
 

@@ -1,11 +1,7 @@
 /* localports: prints the adapter ports of this host, with their models and firmware versions.
  *
- * This example is written in C, and uses libadmlocal. This library manages only the ports of this host, and only root
- * may use it:
- * 1. LRM_InitLib() starts the library.
- * 2. LRM_GetAllNodeAddr() lists the ports.
- * 3. LRM_GetHBAAttributes() reads the attributes of a port, and RM_GetAttributeValue() finds one of them.
- * 4. LRM_ExitLib() ends the library. */
+ * This example is written in C, and uses libadmlocal. This library manages only the ports of this host, and only
+ * root may use it. */
 #include <stdio.h>
 #include <stdlib.h>
 

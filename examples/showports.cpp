@@ -1,13 +1,7 @@
-// showports [HOST...]: prints the adapter ports of this host and of remote hosts. A remote host must run the management
-// agent.
+// showports [HOST...]: prints the adapter ports of this host and of remote hosts, which must run the management agent.
 //
-// This example shows how to read ports with the management API:
-// 1. RM_InitLib() starts the library (see startLibrary() in Texts.h).
-// 2. RM_GetAllNodeAddr() lists the ports of a host (see listPorts() in Ports.h).
-// 3. RM_GetHBAAttributes() and similar calls read the attributes of a port (see the class Attributes in Ports.h).
-// 4. RM_ExitLib() ends the library.
-//
-// The same calls work for all hosts. Their first parameter is the address of the host. All zeros mean this host.
+// This example reads ports with the management API. The first parameter of each call is the address of the host. All
+// zeros mean this host.
 #include <cstdio>
 #include <string>
 #include <vector>

@@ -1,12 +1,8 @@
-// updatefirmware FILE [HOST...]: writes a firmware file to all adapters that it fits, on this host and on remote hosts.
-// A remote host must run the management agent.
+// updatefirmware FILE [HOST...]: writes a firmware file to all adapters that it fits, on this host and on remote hosts,
+// which must run the management agent.
 //
-// This example shows how to use a batch job (boe.h), which updates many adapters at the same time:
-// 1. BOE_CreateBatchJob() creates the job, and BOE_RegisterCallBack() sets the function that receives its progress.
-// 2. RM_VerifyFirmwareA() checks whether the file fits an adapter. If so, BOE_AddBatchArg() adds a port of this adapter
-//    to the job.
-// 3. BOE_ExecuteBatchJob() starts the job. The library copies the file to the remote hosts and updates the adapters.
-// 4. BOE_CloseBatchJob() releases the job after the callback has received BOE_CB_JOB_DONE.
+// This example uses a batch job (boe.h), which updates many adapters at the same time. The job can be closed after the
+// callback has received BOE_CB_JOB_DONE.
 #include <atomic>
 #include <cstdio>
 #include <semaphore>
@@ -18,12 +14,8 @@
 
 // ---- Choosing the adapters
 
-// Returns true if the status can mean that the file is for other adapters. The codes from RM_STATUS_ERROR_INCOMP_IMAGE
-// to RM_STATUS_ERROR_READING_RESOURCE usually mean that the file is damaged. But the library also returns them for an
-// intact file that is for another generation of adapters.
-//
-// So the function also returns true for a damaged file. The program still reports a failure then, because this file
-// fits none of the adapters.
+// Returns true if the status can mean that the file is for other adapters. Some of these codes can also mean a damaged
+// file. The program still reports a failure then, because this file fits no adapter.
 static bool canMeanThatFileIsForOtherAdapters(RM_STATUS status)
 {
     return (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE) ||
@@ -35,11 +27,10 @@ static void printLineForPort(const char* host, HBA_NAME port, const std::string&
     printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : formatWwn(port).c_str(), text.c_str());
 }
 
-// Checks for each adapter of a host whether the firmware file fits this adapter. If so, adds the adapter to the job.
-// Returns false if an adapter could not be checked.
+// Adds each adapter of a host to the job if the firmware file fits this adapter. Returns false if an adapter could not
+// be checked.
 //
-// A job consists of ports. Usually, all ports of an adapter share one firmware, so the function adds only one of them.
-// But older adapters have a separate firmware for each port, so the function adds all ports of such an adapter.
+// Older adapters have a separate firmware for each port, so the job needs all their ports.
 static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host, const char* hostName)
 {
     std::vector<HBA_NAME> ports;
@@ -118,9 +109,8 @@ static const char* eventText(BOE_CALLBACK_REASON reason)
     return "failed";
 }
 
-// The callback. The library may call it on several threads at the same time. `record` describes the port or the host
-// that the event concerns. It is null only for the events BOE_CB_PREEXEC_DONE and BOE_CB_JOB_DONE, which concern the
-// whole job.
+// The callback. The library may call it on several threads at the same time. `record` is null for the events
+// BOE_CB_PREEXEC_DONE and BOE_CB_JOB_DONE, which concern the whole job.
 static void printEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData)
 {
     Progress& progress = *static_cast<Progress*>(userData);

@@ -1,15 +1,11 @@
 // watchports [HOST...]: prints all adapter ports that discovery finds, and then each change, until you press Ctrl+C.
 // The named hosts are added to the host list of discovery, and stay in it.
 //
-// This example shows how to use discovery (hbadisc.h):
-// 1. HBADisc_StartupEx() starts discovery, and HBADisc_RegisterCallBack() sets a callback.
-// 2. The callback reports that ports may have changed, but not which ones.
-// 3. So the program reads all ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3(), and compares them with
-//    those that it has read before.
-// 4. HBADisc_Terminate() ends discovery.
+// Discovery (hbadisc.h) does not report which ports have changed. So the program reads all ports again, and compares
+// them.
 //
-// Two libraries have these functions, so this source is built twice. The program watchports uses libdaruzirurazed,
-// where the discovery daemon finds the ports. The program watchalone uses libportscan, and finds them itself.
+// This source is built twice: the program watchports uses the discovery daemon, and the program watchalone finds the
+// ports itself.
 #include <semaphore.h>
 
 #include <algorithm>
@@ -63,10 +59,8 @@ static bool isReachable(RM_IP_INFO agent)
     return RM_AddOOBAddressToLookupTable(&host, agent) == RM_STATUS_OK && listPorts(host, ports) == RM_STATUS_OK;
 }
 
-// Removes the remote hosts that have changed and do not reply any more.
-//
-// If a host is switched off while discovery reads it, discovery finds only some of its ports, or ports without targets.
-// These differences are not real changes: the whole host has become unreachable.
+// Removes the remote hosts that have changed and do not reply any more. If a host is switched off while discovery reads
+// it, its ports seem to have changed.
 static void removeUnreachableHosts(const Hosts& before, Hosts& now)
 {
     std::erase_if(now, [&](const auto& entry) {
@@ -161,8 +155,8 @@ static bool waitForPortChangeOrEnd()
 
 static bool startDiscovery(char** hosts)
 {
-    // The time between two cycles in seconds. Two programs are built from this file (see its beginning), and only
-    // watchalone uses this value. In watchports, the daemon runs the cycles, and has its own interval.
+    // The time between two cycles, in seconds. Only the program watchalone uses this value (see the beginning of this
+    // file).
     constexpr uint32_t INTERVAL = 5;
     constexpr uint32_t WITH_REMOTE_HOSTS = 0;  // the last parameter is "localOnly"
     if (!HBADisc_StartupEx(INTERVAL, INTERVAL, WITH_REMOTE_HOSTS))

@@ -1,8 +1,7 @@
 // writereport csv|xml FILE [HOST...]: writes a report about the adapters, ports, targets and LUNs of all hosts.
 //
-// This example shows how to write a report with the management API. One call does all the work: RM_GenerateSANReport().
-// The report covers this host and the remote hosts in the host list, which is the file hbahosts.lst. The program first
-// adds the named hosts to this list, and they stay in it.
+// The report covers this host and the remote hosts in the host list (hbahosts.lst). The named hosts are added to this
+// list, and stay in it.
 #include <cstdio>
 #include <cstring>
 #include <fstream>

@@ -273,14 +273,13 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
  * @param port Receives `discoveredPorts`, the number of ports that this port has found in the fabric. The fields for
  *        the state of the port are unchanged. Before the call, set these fields:
  *        - `adapterIndex`: the index of the port in the SNIA HBA API, from 0 to RM_GetNumberOfLocalAdapters() - 1.
- *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
+ *        - `word2`: set it to 1. If it is 0, the call returns RM_STATUS_ERROR_NO_LOCAL_HBA.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
  * @return RM_STATUS_OK if the port has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the adapter of the port is from another manufacturer, which this library
  *         does not support;
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info);
@@ -291,103 +290,89 @@ RM_API RM_STATUS RM_CloseAdapter(void);
 /* ---- Ports in the fabric ---- */
 
 /**
- * Reads the names and the model of another port, which a port of this host has found in the fabric. The call supports
- * only ports of the manufacturer of this software. It reads the model only if the other port belongs to this host, too.
- * If the other port belongs to another host, the call reads only its names.
+ * Reads the names and the model of another port, which a port of this host has found in the fabric. If the other port
+ * does not belong to this host, the call reads only its names.
  *
  * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
+ *        - `word2`: set it to 1. If it is 0, the call returns RM_STATUS_ERROR_NO_LOCAL_HBA.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
  * @return RM_STATUS_OK if `info` is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
- *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
- *         then contains the same names;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port. `info` then contains no
- *         names;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` contains only its
+ *         WWPN, its WWNN and the name of the fabric;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the call does not support the port in the fabric. If `info->wwpn` is all
+ *         zeros, the port is a virtual port. If not, it belongs to a device of another manufacturer;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
 
 /**
  * Reads the names, the model and the serial number of another port, which a port of this host has found in the fabric.
- * The call is like RM_GetDiscoveredAdapterInfo(): it reads all fields only if the other port belongs to this host, too.
- * If the other port belongs to another host, the call reads only its names.
+ * If the other port does not belong to this host, the call reads only its names.
  *
  * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
+ *        - `word2`: set it to 1. If it is 0, the call returns RM_STATUS_ERROR_NO_LOCAL_HBA.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer, the model,
  *        the serial number of the adapter, and `vpdPortNumber`: the number that the port has on its adapter, as text.
  * @return RM_STATUS_OK if `info` is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
- *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
- *         then contains the same names;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port. `info` then contains no
- *         names;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` contains only its
+ *         WWPN, its WWNN and the name of the fabric;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the call does not support the port in the fabric. If `info->wwpn` is all
+ *         zeros, the port is a virtual port. If not, it belongs to a device of another manufacturer;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info);
 
 /**
- * Reads the names and the model of another port, which a port of this host has found in the fabric. The call supports
- * only ports of the manufacturer of this software. It reads the model only if the other port belongs to this host, too.
- * If the other port belongs to another host, the call reads only its names.
+ * Reads the names and the model of another port, which a port of this host has found in the fabric. If the other port
+ * does not belong to this host, the call reads only its names.
  *
  * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
+ *        - `word2`: set it to 1. If it is 0, the call returns RM_STATUS_ERROR_NO_LOCAL_HBA.
  * @param info Receives the fields of HBA_info_v3, for example the WWPN, the model and the serial number. The flags in
  *        `functionFlags` say what kind of port it is (see RM_FunctionFlag).
  * @return RM_STATUS_OK if `info` is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
- *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
- *         then contains the same names;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port, or if this host has no port
- *         with the board number `adapterIndex`. `info` then contains no names;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` contains only its
+ *         WWPN, its WWNN and the name of the fabric;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the call does not support the port in the fabric. If `info->wwpn` is all
+ *         zeros, the port is a virtual port, or `adapterIndex` is wrong. If not, the port belongs to a device of
+ *         another manufacturer;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 
 /**
- * Reads the names, the model and the PCI bus of another port, which a port of this host has found in the fabric. The
- * call is like RM_GetDiscoveredAdapterInfoV3(): it reads all fields only if the other port belongs to this host, too.
- * If the other port belongs to another host, the call reads only its names.
+ * Reads the names, the model and the PCI bus of another port, which a port of this host has found in the fabric. If the
+ * other port does not belong to this host, the call reads only its names.
  *
  * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
+ *        - `word2`: set it to 1. If it is 0, the call returns RM_STATUS_ERROR_NO_LOCAL_HBA.
  * @param info Receives the fields of HBA_info_v4, for example the WWPN, the model, the serial number and the PCI bus.
  *        `adapterId` distinguishes the controllers of a card that has several.
  * @return RM_STATUS_OK if `info` is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
- *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer. `info`
- *         then contains the same names;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT also if the port in the fabric is a virtual port, or if this host has no port
- *         with the board number `adapterIndex`. `info` then contains no names;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` contains only its
+ *         WWPN, its WWNN and the name of the fabric;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the call does not support the port in the fabric. If `info->wwpn` is all
+ *         zeros, the port is a virtual port, or `adapterIndex` is wrong. If not, the port belongs to a device of
+ *         another manufacturer;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info);
@@ -399,12 +384,11 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HB
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
+ *        - `word2`: set it to 1. If it is 0, the call returns RM_STATUS_ERROR_NO_LOCAL_HBA.
  * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApi.h).
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attributes);

@@ -707,17 +707,20 @@ RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
 
 /**
- * Finds the type of a port's driver, which says its operating system and main version (see RmParams.h).
+ * Finds the type of a port's driver. The type consists of the operating system and the main version of the driver.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param type Receives a value of RM_DriverType.
+ * @param type Receives a value of RM_DriverType (see RmParams.h). For example, LINUX_FROM_8 is a driver for Linux from
+ *        version 8 on.
  * @return RM_STATUS_OK if the type has been found;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
 
-/** Finds the type of the driver of a port of this host, like RM_GetDriverType(). */
+/**
+ * Finds the operating system and the main version of the driver of a port of this host, like RM_GetDriverType().
+ */
 RM_API RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type);
 
 /** Does nothing: always returns RM_STATUS_OK. */
@@ -731,8 +734,8 @@ RM_API RM_STATUS CreateSoftwareResource(void);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param tag The capability, a value of RM_Capability.
- * @param value Receives 1 if the port has the capability, or else 0. Some capabilities have other values: see
- *        RM_CAPABILITIES. For a host with a CIM server (see RmCim.h), the value is unchanged.
+ * @param value Receives 0 or FEATURE_VALUE_UNNAMED if the port does not have the capability. Any other value means that
+ *        the port has it (see RM_CAPABILITIES). For a host with a CIM server (see RmCim.h), the value is unchanged.
  * @return RM_STATUS_OK if the capability has been read, and always for a host with a CIM server;
  *         RM_STATUS_ERROR_INVALID_ARG if `tag` is FEATURE_COUNT or larger;
  *         or a common failure (see RmHost.h).
@@ -753,9 +756,12 @@ RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
  * @param count Number of bytes in `values`, at most FEATURE_COUNT.
  * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET.
  *        - 1: the port has the capability.
+ *        - 2: the port has the capability, but in another form than most ports. For example, FEATURE_PCIREGS is 2 if
+ *          only the conventional PCI registers can be read.
  *        - 0: the port does not have the capability, or the value cannot be read.
  *        - FEATURE_VALUE_UNNAMED: the capability is not defined for this kind of port. Treat this value like 0.
- *        - Any other value: see RM_CAPABILITIES.
+ *
+ *        If the name of a capability ends with _COUNT, its value is a number of functions.
  *
  *        For a host with a CIM server (see RmCim.h), the bytes are unchanged.
  * @return RM_STATUS_OK if the capabilities have been read, and always for a host with a CIM server;

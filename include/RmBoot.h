@@ -160,8 +160,7 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no x86
- *        settings yet. If `params` is null, the call prints the stored bytes on standard output. But for a port of a
- *        remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
+ *        settings yet. For a port of this host, you can pass null to print the stored bytes on standard output instead.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -177,8 +176,7 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no EFI
- *        settings yet. If `params` is null, the call prints the stored bytes on standard output. But for a port of a
- *        remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
+ *        settings yet. For a port of this host, you can pass null to print the stored bytes on standard output instead.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -214,8 +212,8 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
- *        OpenBoot settings yet. If `params` is null, the call prints the stored bytes on standard output. But for a
- *        port of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
+ *        OpenBoot settings yet. For a port of this host, you can pass null to print the stored bytes on standard output
+ *        instead.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -231,8 +229,8 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * Writes a port's boot settings for the x86 BIOS.
  *
  * The call also changes the other boot settings of the adapter:
- * - The settings for EFI receive the same values of BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer and
- *   DefaultAlpa, and the same boot devices.
+ * - The settings for EFI receive the same boot devices, and the same values of BootFromSanEnabled, LinkSpeed, Topology,
+ *   PlogiRetryTimer and DefaultAlpa. So the host boots from the same devices with the x86 BIOS and with EFI.
  * - Settings for OpenBoot are deleted, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
@@ -240,9 +238,8 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsX86() first, and change only the
- *        values that you want to change. If `params` is null, the call writes the default settings for the x86 BIOS. Of
- *        the settings for EFI, it then changes only DefaultAlpa. But for a port of a remote host, it then returns
- *        RM_STATUS_ERROR_INVALID_ARG.
+ *        values that you want to change. For a port of this host, you can pass null to restore the default settings for
+ *        the x86 BIOS. Only AdapterBootEnabled keeps its value. EFI receives the default of DefaultAlpa, too.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
@@ -259,8 +256,8 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  * Writes a port's boot settings for EFI.
  *
  * The call also changes the other boot settings of the adapter:
- * - The settings for the x86 BIOS receive the same values of BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer
- *   and DefaultAlpa, and the same boot devices.
+ * - The settings for the x86 BIOS receive the same boot devices, and the same values of BootFromSanEnabled, LinkSpeed,
+ *   Topology, PlogiRetryTimer and DefaultAlpa. So the host boots from the same devices with the x86 BIOS and with EFI.
  * - Settings for OpenBoot are deleted, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
@@ -268,9 +265,9 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI() first, and change only the
- *        values that you want to change. If `params` is null, the call writes the default settings for EFI. Of the
- *        other settings, it then changes only DefaultAlpa for the x86 BIOS. But for a port of a remote host, it then
- *        returns RM_STATUS_ERROR_INVALID_ARG.
+ *        values that you want to change. For a port of this host, you can pass null to restore the default settings for
+ *        EFI. Only AdapterBootEnabled and FABLEnabled keep their values. The x86 BIOS receives the default of
+ *        DefaultAlpa, too.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
@@ -284,8 +281,10 @@ RM_API RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT
 RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
 /**
- * Writes a port's boot settings for EFI, and its NVMe boot devices if the adapter supports them. Like
- * RM_SetBootParamsEFI(), the call also changes the settings for the x86 BIOS, and deletes those for OpenBoot.
+ * Writes a port's boot settings for EFI, and its NVMe boot devices if the adapter supports them.
+ *
+ * Like RM_SetBootParamsEFI(), the call also copies the boot devices to the settings for the x86 BIOS, so that the host
+ * boots from the same devices with EFI and with the x86 BIOS. It deletes settings for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
@@ -296,9 +295,8 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
  *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0: the call
  *        refuses other values than 0 and 1. This switches nothing off, because such an adapter cannot boot from NVMe.
- *        If `params` is null, the call removes the NVMe boot devices, and writes the default settings for EFI. Of the
- *        other settings, it then changes only DefaultAlpa for the x86 BIOS. But for a port of a remote host, it then
- *        returns RM_STATUS_ERROR_INVALID_ARG.
+ *        For a port of this host, you can pass null to remove the NVMe boot devices and restore the default settings
+ *        for EFI (see RM_SetBootParamsEFI()).
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
@@ -321,8 +319,8 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsOB() first, and change only the values
- *        that you want to change. If `params` is null, the call writes the default settings. But for a port of a remote
- *        host, it then returns RM_STATUS_ERROR_INVALID_ARG.
+ *        that you want to change. For a port of this host, you can pass null to restore the default settings. Only
+ *        AdapterBootEnabled keeps its value.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;

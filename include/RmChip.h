@@ -106,7 +106,7 @@ enum RM_ZozoviParam {
  * @param params Receives the parameters. The caller need not set any field.
  * @return RM_STATUS_OK if the parameters have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `params` is null;
  *         or a common failure (see RmHost.h).
  */
@@ -128,15 +128,15 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *          0, and bit 7 for priority 7;
  *        - ZOZOVI_FCOE_PRIORITY: the priority of FCoE frames, a number from 0 to 7;
  *        - ZOZOVI_PORT_TYPE: 1 for an access port, 2 for a trunk port;
- *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames. Only the documentation of the adapter explains the values.
- *          Without it, do not change this parameter;
- *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it. Only the documentation of the adapter says whether PFC also
- *          needs the value 2 for ZOZOVI_PAUSE_TYPE.
+ *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames. Do not change it, unless the documentation of the adapter
+ *          says which value you need;
+ *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it. To enable PFC, also set ZOZOVI_PAUSE_TYPE to 2 in another
+ *          call, because the chip may need both settings.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameter` is unknown;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if `parameter` is ZOZOVI_PFC_FLAG, and the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value);
@@ -150,27 +150,25 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
 #define RM_CHIP_MOST_FCFS 128
 
 /**
- * Reads two settings of the FCoE chip, which some Fibre Channel adapters have: whether priority flow control (PFC) is
- * enabled, and the mode of DCBX. PFC pauses the traffic of single priorities. DCBX is the protocol through which the
- * chip and the switch agree on their settings.
+ * Reads whether priority flow control (PFC) is enabled on the FCoE chip, which some Fibre Channel adapters have. PFC
+ * pauses the traffic of single priorities.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. `DcbxMode` is 0x80000000
- *        for an old mode of DCBX. Ignore its other values, 1 to 4, because their meaning is not known. The caller need
- *        not set any field.
+ * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. Ignore `DcbxMode`, unless
+ *        the documentation of the adapter explains its values to you. The caller need not set any field.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if the pointer to the record is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params);
 
 /**
- * Reads two settings of the FCoE chip (priority flow control and the mode of DCBX), like RM_CEE_GetAddlParams(), for a
- * port of this host.
+ * Reads whether priority flow control is enabled on the FCoE chip, like RM_CEE_GetAddlParams(), for a port of this
+ * host.
  */
 RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params);
 
@@ -186,7 +184,7 @@ RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params
  * @return RM_STATUS_OK if the groups have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info);
@@ -208,7 +206,7 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
  *         RM_STATUS_ERROR_INVALID_ARG if `groups` is null or not valid;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups);
@@ -227,7 +225,7 @@ RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
@@ -250,7 +248,7 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
  * @return RM_STATUS_OK if the settings have been changed;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
@@ -272,7 +270,7 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null, or if the capacity is outside its limits;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);
@@ -302,9 +300,9 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  * @param file The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
  *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
  *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
- * @param flags Pass 0 to wait until the chip runs the firmware. With DOWNLOAD_NO_WAIT, the call does the same as
- *        RM_ZozoviDownloadUNIX(): it does not wait, and returns other codes for a file that cannot be opened or is
- *        damaged.
+ * @param flags Pass 0 to wait until the chip runs the firmware. With DOWNLOAD_NO_WAIT, the call does not wait, and
+ *        returns the codes of RM_ZozoviDownloadUNIX(): for example, 400 if the file cannot be opened, and 401 to 409 if
+ *        it is damaged.
  * @return RM_STATUS_OK if the chip runs the new firmware;
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
@@ -314,8 +312,8 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
 RM_API RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
 /**
- * Downloads firmware to the FCoE chip. This is the same function as RM_ZozoviDownloadA(). In spite of the W in its
- * name, it does not take wide characters.
+ * Downloads firmware to the FCoE chip, exactly like RM_ZozoviDownloadA(). In spite of the W in the name of this
+ * function, `file` does not consist of wide characters.
  */
 RM_API RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
@@ -353,22 +351,28 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param test The number of the command. The beginning of RmChip.h lists the commands with their arguments. For
- *        example, command 6 writes up to four words, `value1` to `value4`, to the memory at `address`, and `count` is
- *        their number. For a port of a remote host, use only commands without arguments, because the call sends only
- *        the number of the command.
+ * @param test The number of the command, for example 25 to print the version of the firmware. The beginning of RmChip.h
+ *        lists all commands with their arguments. For a port of a remote host, use only commands without arguments,
+ *        because the call sends only the number of the command.
  * @param address An argument of the command, like the parameters after it. Pass 0 for arguments that the command does
  *        not use.
  * @return RM_STATUS_OK if the command has succeeded;
- *         RM_STATUS_ERROR_INVALID_ARG if there is no such command;
- *         RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_PARAM_VALUE if an argument is outside its limits;
+ *         RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_PARAM_VALUE if there is no such command, or if an argument is
+ *         outside its limits;
  *         RM_STATUS_ERROR if the chip reports a failure;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t address, uint32_t count,
                                uint32_t value1, uint32_t value2, uint32_t value3, uint32_t value4);
 
-/** Runs a command of the maintenance console of the FCoE chip, like RM_ZozoviTest(), for a port of this host. */
+/**
+ * Runs a command of the maintenance console of the FCoE chip, like RM_ZozoviTest(), for a port of this host.
+ *
+ * @param test The number of the command, for example 25 to print the version of the firmware. The beginning of RmChip.h
+ *        lists all commands with their arguments.
+ * @param address An argument of the command, like the parameters after it. Pass 0 for arguments that the command does
+ *        not use.
+ */
 RM_API RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                                 uint32_t value2, uint32_t value3, uint32_t value4);
 
@@ -393,13 +397,17 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  * and the FCoE ports of converged adapters. The command prints to the standard output of the calling process.
  *
  * An object is a file in the flash memory of the adapter, such as "/prg/srb.prg". These are the commands:
- * - 1 prints the number of objects in the directory `t1`, and 4 lists them. 2 prints the size of the object `t1`.
+ * - 1 prints the number of objects in the directory `t1`.
+ * - 2 prints the size of the object `t1`.
  * - 3 prints the sizes of the objects that most adapters have.
- * - 5 copies the object `t1` to the file `t2`, 6 writes the file to the object, and 7 deletes the object `t1`.
+ * - 4 lists the objects in the directory `t1`.
+ * - 5 copies the object `t1` to the file `t2`, and 6 copies the file `t2` to the object `t1`.
+ * - 7 deletes the object `t1`.
  * - 8 makes the firmware create a dump, which is a copy of its internal state.
- * - 9 takes the port out of service if `t1` is "5", and puts it back if `t1` is "4". Do not pass another `t1`.
- * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". 11 prints the results of this test. Before the
- *   test, take the port out of service with command 9.
+ * - 9 takes the port out of service if `t1` is the text "5", and puts it back into service if `t1` is the text "4".
+ * - 10 starts a D_Port test if `t2` is the text "0", and stops the test if `t2` is the text "1". Before the test, take
+ *   the port out of service with command 9.
+ * - 11 prints the results of the D_Port test.
  *
  * @param host Has no effect: the command always runs on this host.
  * @param port WWPN of the port.

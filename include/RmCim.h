@@ -38,8 +38,9 @@ RM_API RM_STATUS RM_InitCimLookupTable(void);
 /**
  * Deletes the table of CIM hosts from the memory of this process. RM_ExitLib() does this, so programs need not call it.
  *
- * RM_InitCimLookupTable() creates a new table, which is empty. HBADisc_UpdateCimEntries() then reads the hosts from
- * their file again. Hosts that only RM_HandleCimHostEntry() has added are lost.
+ * To use CIM hosts again, create an empty table with RM_InitCimLookupTable(), and call HBADisc_UpdateCimEntries(). That
+ * function reads the hosts from the file of CIM hosts (see hbadisc.h). Hosts that were added only with
+ * RM_HandleCimHostEntry() are not in this file, so add them again.
  *
  * @return Always RM_STATUS_OK.
  */
@@ -64,9 +65,8 @@ enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE =
  * @param operation CIM_HOST_ADD, CIM_HOST_REMOVE or CIM_HOST_REPLACE. CIM_HOST_REPLACE also adds a host that is not in
  *        the table.
  * @return RM_STATUS_OK if the table has been changed;
- *         RM_STATUS_ERROR if a host to add is already in the table, or if a host to remove is not in the table. The
- *         same code means that `credentials` is null, `operation` is unknown, or there is no table, because
- *         RM_InitLib() has not been called.
+ *         RM_STATUS_ERROR if nothing has been changed: a host to add is already in the table, a host to remove is not
+ *         in the table, an argument is not valid, or there is no table, because RM_InitLib() has not been called.
  */
 RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
 
@@ -114,10 +114,10 @@ RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name);
 RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);
 
 /**
- * Checks whether an address is that of a CIM host.
+ * Checks whether an address is that of a CIM host, which is a remote host that is managed through a CIM server.
  *
  * @param host The address of a host (see RmHost.h).
- * @return 0 if it is the address of a CIM host, and 1 if it is not. So 0 means yes here.
+ * @return 0 if `host` is a CIM host, and 1 if it is not. So 0 means yes.
  */
 RM_API int IsCimHost(HBA_NAME host);
 

@@ -147,8 +147,8 @@ RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param dcbx The new settings: `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` is the variant of
- *        DCBX: 0 for CIN, 1 for CEE. The other fields cannot be changed.
+ * @param dcbx The new settings: `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` selects the variant of
+ *        DCBX that the switch uses: 0 for CIN, 1 for CEE. The other fields cannot be changed.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -173,14 +173,15 @@ typedef struct RM_CEE_PFC {
  * Reads which priorities of a port of a remote host have flow control. The traffic of such a priority can be paused
  * before frames are lost.
  *
+ * Better call RM_CNA_GetCEE_Params(), which returns both the values in force and the configured values. This call
+ * returns only one of the two sets, and does not say which.
+ *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
- * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
- *        valid. The remote host decides whether you get the values in force or the configured values, and the result
- *        does not say which. If you must know this, call RM_CNA_GetCEE_Params(), which returns both.
+ * @param selector Has no effect. Always pass CEE_OPERATIONAL.
  * @return RM_STATUS_OK if the record has been filled;
- *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -234,7 +235,7 @@ typedef struct RM_CEE_PG_SETTINGS {
  * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the bitmaps have been read;
- *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -291,14 +292,15 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* 
  * Reads the share of the bandwidth that each priority group of a port of a remote host has. A priority group is a set
  * of Ethernet priorities.
  *
+ * Better call RM_CNA_GetCEE_Params(), which returns both the values in force and the configured values. This call
+ * returns only one of the two sets, and does not say which.
+ *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
- * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
- *        valid. The remote host decides whether you get the values in force or the configured values, and the result
- *        does not say which. If you must know this, call RM_CNA_GetCEE_Params(), which returns both.
+ * @param selector Has no effect. Always pass CEE_OPERATIONAL.
  * @return RM_STATUS_OK if the shares have been read;
- *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -330,14 +332,15 @@ RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
  * Reads the priorities and the bandwidth of all priority groups of a port of a remote host. A priority group is a set
  * of Ethernet priorities with a guaranteed share of the bandwidth.
  *
+ * Better call RM_CNA_GetCEE_Params(), which returns both the values in force and the configured values. This call
+ * returns only one of the two sets, and does not say which.
+ *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param groups Receives the settings of all groups.
- * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
- *        valid. The remote host decides whether you get the values in force or the configured values, and the result
- *        does not say which. If you must know this, call RM_CNA_GetCEE_Params(), which returns both.
+ * @param selector Has no effect. Always pass CEE_OPERATIONAL.
  * @return RM_STATUS_OK if the record has been filled;
- *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -397,7 +400,7 @@ typedef struct RM_CEE_APP_TLV {
  * @param tlv Receives the applications. The list ends at the first entry whose `ProtocolID` is 0.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the record has been filled;
- *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).

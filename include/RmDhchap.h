@@ -138,7 +138,7 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs `entries[0]`, but `count` is 0;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP, or is an older one (before
  *         SLI-4);
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         DHCHAP_STATUS_CONFIGURATION_FAILED or a code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
@@ -151,8 +151,9 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * itself to a remote entity, which is the fabric or another port.
  *
  * The driver uses the new settings at once. The library also saves them on the adapter, so that they are kept when the
- * host restarts. If saving fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to
- * be sure. Older adapters (before SLI-4) cannot save entries.
+ * host restarts. If saving fails, the call still returns RM_STATUS_OK. To be sure, call
+ * RM_PersistAuthenticationConfig(), which saves them again and reports a failure. Older adapters (before SLI-4) cannot
+ * save entries.
  *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of any port of the adapter.
@@ -164,7 +165,7 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  *         contains the result for this entry;
  *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP;
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         DHCHAP_STATUS_CONFIGURATION_FAILED or a code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
@@ -179,9 +180,9 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * Deletes DH-CHAP entries of an adapter. An entry contains the settings with which a port authenticates itself to a
  * remote entity, which is the fabric or another port.
  *
- * The driver stops using the entries at once. The library also deletes the copy that the adapter keeps for the next
- * restart of the host. If this second step fails, the call returns RM_STATUS_OK all the same: call
- * RM_PersistAuthenticationConfig() to be sure.
+ * The driver stops using the entries at once. The call also removes them from the list that the adapter has saved for
+ * the next restart of the host. If this second step fails, the call still returns RM_STATUS_OK. To be sure, call
+ * RM_PersistAuthenticationConfig(), which saves the remaining entries again and reports a failure.
  *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of any port of the adapter.
@@ -194,7 +195,7 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  *         then contains the result for this entry;
  *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP;
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         DHCHAP_STATUS_CONFIGURATION_FAILED or a code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list,
@@ -212,7 +213,7 @@ RM_API RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONF
  * @return RM_STATUS_OK if the entries and secrets have been saved;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP, or is an older one (before
  *         SLI-4);
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         DHCHAP_STATUS_STORE_FAILED or another code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME host, HBA_NAME port);
@@ -232,7 +233,7 @@ RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
  *         DHCHAP_STATUS_IN_USE if enable-auth is not 0 for a port of the adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP, or is an older one (before
  *         SLI-4);
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         DHCHAP_STATUS_STORE_FAILED or another code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port);
@@ -276,7 +277,7 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
  *         DHCHAP_STATUS_NOT_CONFIGURED if there is none;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         DHCHAP_STATUS_CONFIGURATION_FAILED or a code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
@@ -293,8 +294,9 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  *
  * The driver uses the new secrets at once. The library also saves them on the adapter, but only if the DH-CHAP
  * configuration of the adapter has an entry for the port and the remote entity. So add this entry first, with
- * RM_SetAuthenticationConfigV2(). If saving fails, the call returns RM_STATUS_OK all the same: call
- * RM_PersistAuthenticationConfig() to be sure. Older adapters (before SLI-4) cannot save secrets.
+ * RM_SetAuthenticationConfigV2(). If saving fails, the call still returns RM_STATUS_OK. To be sure, call
+ * RM_PersistAuthenticationConfig(), which saves them again and reports a failure. Older adapters (before SLI-4) cannot
+ * save secrets.
  *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
@@ -303,7 +305,7 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the secrets;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         DHCHAP_STATUS_CONFIGURATION_FAILED or a code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
@@ -355,7 +357,7 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  *         them with RM_SetAuthenticationConfigV2() and RM_SetAuthenticationSecret();
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         another code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity);
@@ -379,7 +381,7 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         RM_STATUS_ERROR if `state` is null, or if a remote host cannot be reached or does not reply;
- *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         another code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STATE* state);

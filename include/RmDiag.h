@@ -244,8 +244,7 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
@@ -265,8 +264,7 @@ RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -287,16 +285,15 @@ RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t 
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug.
- * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass RM_DIAG_UNTIL_CANCELED.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
- * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
+ * @param infinite 1 for an infinite test, which runs until RM_DiagCancelDiagnostic() is called. 0 for a normal test.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -304,11 +301,8 @@ RM_API RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t int
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV2(), but with other rules for `cycles`.
- *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
- *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
- *        ends at once.
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV2(). If `cycles` is 0, the call does not
+ * fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -325,16 +319,15 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
  *        - RM_DIAG_LB_DDR_DMA: in the memory of the adapter (only NIC ports).
  *        - RM_DIAG_LB_MAC: in the MAC of the adapter, before the data reach the PHY (only NIC ports).
  *        - RM_DIAG_LB_PHY: in the PHY, the chip that drives the cable (only NIC ports).
- * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass RM_DIAG_UNTIL_CANCELED.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
- * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
+ * @param infinite 1 for an infinite test, which runs until RM_DiagCancelDiagnostic() is called. 0 for a normal test.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -342,12 +335,8 @@ RM_API RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3(), but with other rules for
- * `cycles`.
- *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
- *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
- *        ends at once.
+ * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3(). If `cycles` is 0, the call
+ * does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -361,12 +350,10 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param params The parameters of the test: set all fields that are not reserved. `type` selects the loopback, for
  *        example RM_DIAG_LB_INTERNAL (see RM_DiagLoopBackTestV3()). `handle` points to the variable that receives the
- *        handle. For an infinite test, set `Infinite` to 1 and `NumCycles` to 1. The call then changes `NumCycles` to
- *        RM_DIAG_UNTIL_CANCELED.
+ *        handle. For an infinite test, set `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         RM_STATUS_ERROR_INVALID_ARG if `params` or its `handle` is null, or `NumCycles` is 0;
  *         or a common failure (see RmHost.h).
@@ -375,10 +362,9 @@ RM_API RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK
 
 /**
  * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV4(). The test can also record what the port
- * counts during the test, for example frames and errors.
+ * counts during the test, for example frames and errors. LRM_GetDiagLBPortStats() reads these counters after the test.
  *
- * @param params For an infinite test, set `NumCycles` to RM_DIAG_UNTIL_CANCELED, and also `Infinite` to 1. If
- *        `NumCycles` is 0, the call does not fail: it starts a test that ends at once.
+ * If `NumCycles` is 0, the call does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
@@ -401,8 +387,7 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -429,8 +414,7 @@ RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -449,16 +433,15 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass RM_DIAG_UNTIL_CANCELED.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
- * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
+ * @param infinite 1 for an infinite test, which runs until RM_DiagCancelDiagnostic() is called. 0 for a normal test.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -466,12 +449,8 @@ RM_API RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t
                                           uint32_t* handle, uint8_t infinite, const char* pattern);
 
 /**
- * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTestV2(), but with other rules for
- * `cycles`.
- *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
- *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
- *        ends at once.
+ * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTestV2(). If `cycles` is 0, the call does
+ * not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                            uint8_t infinite, const char* pattern);
@@ -488,8 +467,7 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
  *         or a common failure (see RmHost.h).
  */
@@ -510,16 +488,15 @@ RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t 
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param destination WWPN of the other port. It must support the command ECHO.
- * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass RM_DIAG_UNTIL_CANCELED.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
- * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
+ * @param infinite 1 for an infinite test, which runs until RM_DiagCancelDiagnostic() is called. 0 for a normal test.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
  *         or a common failure (see RmHost.h).
  */
@@ -527,12 +504,8 @@ RM_API RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destin
                                    uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts an echo test between a port of this host and another port, like RM_DiagEchoTestV2(), but with other rules for
- * `cycles`.
- *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If you pass 1 as
- *        `cycles`, the test can end after one cycle. If `cycles` is 0, the call does not fail: it starts a test that
- *        ends at once.
+ * Starts an echo test between a port of this host and another port, like RM_DiagEchoTestV2(). If `cycles` is 0, the
+ * call does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, int32_t infinite, const char* pattern);
@@ -551,8 +524,7 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  * @param handle Receives the handle for RM_DiagGetResultsDPort() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. RM_DiagGetResultsDPort() reports whether the port can run it;
  *         RM_STATUS_ERROR_DYNAMIC_DPORT if the switch controls the D_Port tests of this port (dynamic D_Port);
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32_t* handle);
@@ -568,8 +540,7 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
  */
@@ -593,8 +564,7 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
@@ -613,8 +583,7 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
  * @param handle Receives the handle for RM_DiagGetResultsFTR() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics. If the port has run tests before, this code
- *         means that it already has 32 unfinished tests: try again later;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle);
@@ -682,8 +651,8 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  *        `OverallTestResult`. Without it, look for errors in `phases` (see RM_DPortPhase).
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY after more than a minute if another operation is using the port. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY at once if the port was already running another D_Port test. Start a new test;
+ *         RM_STATUS_ERROR_HBA_BUSY if the port is in use. If the call has taken more than a minute, call again later.
+ *         If it has returned at once, the port was already running another D_Port test: start a new test;
  *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no D_Port test with this handle;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED, RM_STATUS_ERROR_SFP_NOT_SUPPORTED or RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED
  *         if the adapter, its transceiver or the switch does not support the test;
@@ -725,9 +694,9 @@ RM_API RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t ha
 RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
 /**
- * Cancels a test. A running test may end a little later: RM_DiagGetResults() then reports RM_DIAG_STATE_CANCELED. After
- * you have canceled a D_Port test, also call RM_DiagGetResultsDPort(), because only that function puts the link of the
- * port back into service.
+ * Cancels a test. A running test may end a little later: RM_DiagGetResults() reports RM_DIAG_STATE_CANCELED when the
+ * test has ended. After you have canceled a D_Port test, also call RM_DiagGetResultsDPort(), because only that function
+ * puts the link of the port back into service.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -881,15 +850,11 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
 /**
  * Reads the PCI registers of an adapter, including the most important PCI Express registers.
  *
- * If the PCI Express registers of a Fibre Channel port cannot be read, the call reads only the conventional registers,
- * like RM_DiagReadPCIRegisters(). `expressKind` is then 0.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param registers Receives the registers in `words`. The field `expressKind` is a number for the generation of the
- *        adapter, and says which registers these are:
+ * @param registers Receives the registers in `words`. The field `expressKind` says which registers these are:
  *        - 0 to 3: only the conventional registers, which are the first 64 words (32 bits each) of the PCI
- *          configuration space.
+ *          configuration space. The adapter has no PCI Express registers, or they cannot be read.
  *        - 4 and 5: the first 79 words of the PCI configuration space. The list of capabilities in this space says
  *          where the PCI Express registers begin.
  *        - 6 to 8: the first 16 words of the PCI configuration space, and then selected registers. For example, the PCI
@@ -1066,8 +1031,8 @@ RM_API RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t*
 RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
 
 /**
- * Sets how many dumps of each adapter a host keeps. A new dump then replaces the oldest dumps, except read-only files.
- * A dump contains the state of an adapter, for the analysis of failures.
+ * Sets how many dumps of each adapter a host keeps. When this number has been reached, a new dump replaces the oldest
+ * dumps, except read-only files. A dump contains the state of an adapter, for the analysis of failures.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
@@ -1135,8 +1100,8 @@ RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @return RM_STATUS_OK, also if there were no dumps;
- *         RM_STATUS_ERROR_MAILBOX_FAILED if the serial number of the adapter cannot be read. No file is deleted then,
- *         because the names of the files contain this number;
+ *         RM_STATUS_ERROR_MAILBOX_FAILED if the serial number of the adapter cannot be read. The call has deleted no
+ *         file, because the names of the files contain this number;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
@@ -1167,7 +1132,7 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  * the analysis of failures.
  *
  * The disks behind the port of an older adapter (before SLI-4) cannot be reached while its dump is written. On a newer
- * adapter, the firmware writes the dump itself. Whether the disk traffic continues then depends on the firmware.
+ * adapter, the firmware writes the dump, and decides whether the disk traffic continues.
  *
  * The call can take minutes. RM_GetDumpFileNames() lists the new files.
  *
@@ -1221,7 +1186,7 @@ RM_API RM_STATUS LRM_RetrieveFATDump(void);
  * RM_GetDumpDirectoryA() reads. The name of the file consists of the name of the host, the serial number of the
  * adapter, the time and ".fat".
  *
- * The adapter then deletes its own copy of the data.
+ * After the file has been written, the adapter deletes its own copy of the data.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
@@ -1331,7 +1296,7 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param config Receives the settings. The caller need not set any field.
  * @return RM_STATUS_OK if the settings have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
@@ -1357,7 +1322,7 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  *        - `PortMask` and `PCIFunctionMask`: the ports and PCI functions whose messages are written. Bit 0 stands for
  *          the first port or function, bit 1 for the second.
  * @return RM_STATUS_OK if the settings have been changed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, if `destinations[0].Mode` is none of
  *         these texts, or if a mask has a bit that does not stand for a port or a PCI function;
  *         or a common failure (see RmHost.h).
@@ -1376,15 +1341,15 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param level 1 turns the log off. 2 to 11 turn it on. These numbers stand for the firmware's own levels 0, 1, 4, 5,
- *        8, 16, 32, 48, 64 and 128, in this order. Only the documentation of the adapter says which messages each level
- *        writes, and whether a higher level writes more. RM_Set_BC_DefaultLoggingConfig() restores the usual levels.
+ * @param level 1 turns the log off. 2 to 11 turn it on, and stand for the firmware's own levels 0, 1, 4, 5, 8, 16, 32,
+ *        48, 64 and 128, in this order. Use the level that technical support asks for, because only the documentation
+ *        of the adapter explains them. To restore the usual levels, call RM_Set_BC_DefaultLoggingConfig() instead.
  * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
- * @param ram 1 to set the level for the log in RAM, otherwise 0.
+ * @param ram 1 to set the level for the log in the RAM of the adapter, otherwise 0.
  * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
  * @param tftp 1 to set the level for the log that goes to a TFTP server, otherwise 0.
  * @return RM_STATUS_OK if the level has been set;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         RM_STATUS_ERROR_PARAM_VALUE if no destination is selected;
  *         RM_STATUS_ERROR if the level is unknown;
  *         or a common failure (see RmHost.h).
@@ -1405,7 +1370,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the defaults have been restored;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
@@ -1426,7 +1391,8 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
  *        unless technical support asks for another log: only the documentation of the adapter says how the logs differ.
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the dump has been written;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
+ *         RM_STATUS_ERROR_NO_ENTITY if the adapter has no log in this memory;
  *         RM_STATUS_ERROR_INVALID_ARG if `mode` is unknown;
  *         RM_STATUS_ERROR_CREATE_DUMP if the files cannot be created;
  *         or a common failure (see RmHost.h).

@@ -23,10 +23,8 @@
  * - A migration is an operation on an encrypted LUN. It continues in the background after the call that starts it. Only
  *   the documentation of the encryption library says what it does with the data of the LUN.
  * - A policy is a set of rules that says what is encrypted, and how.
- * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12. The
- *   encryption library has a code of its own for each mode. The numbers stand for the following codes, in this order:
- *   0x0, 0x10210, 0x10220, 0x1010210, 0x1010220, 0x10010, 0x10020, 0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120
- *   and 0x2010140. The documentation of the encryption library says which algorithm each code means.
+ * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12 (see
+ *   RM_SetCryptoParams()).
  *
  * # Failures that all functions share
  *
@@ -145,8 +143,8 @@ RM_API RM_STATUS RM_LoadRizSecLibrary(void);
  * it again.
  *
  * A program can also end without this call. If encrypted LUNs are in use, read the documentation of the encryption
- * library before the call: only this documentation says whether programs can still use these LUNs afterwards, and
- * whether running migrations continue.
+ * library before the call. Only this documentation says whether programs can still use these LUNs afterwards, and
+ * whether migrations of LUNs continue (see RM_StartELunMigration()).
  *
  * @return Always RM_STATUS_OK, even if the encryption library is not loaded or reports a failure.
  */
@@ -157,7 +155,8 @@ RM_API RM_STATUS RM_CloseRizSecLibrary(void);
  * failure.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @return A text for display to a user. It is never null. The caller must not change or free it.
+ * @return A text for display to a user. It is never null. The caller must not change or free it. Copy the text before
+ *         you call another function of this header, because the encryption library may then change it.
  */
 RM_API const char* RM_GetRizSecErrorString(HBA_NAME host, HBA_NAME port);
 
@@ -177,8 +176,7 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -191,8 +189,7 @@ RM_API RM_STATUS LRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters);
  * Chooses who encrypts the data that an adapter transfers: the host (software encryption) or the adapter itself.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param adapter The name of the adapter, as RM_ListEAdapters() lists it. It can be empty, but not null. The encryption
- *        library defines what an empty name means.
+ * @param adapter The name of the adapter, as RM_ListEAdapters() lists it.
  * @param on 1 for the host, 0 for the adapter.
  * @return RM_STATUS_OK if the setting has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `adapter` is null or longer than 1023 characters, or `on` is neither 0 nor 1;
@@ -213,8 +210,7 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -226,8 +222,7 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
 /**
  * Reads the record in which the encryption library describes an encrypted LUN.
  *
- * Only the documentation of the encryption library explains the values in this record. If you do not have it, use
- * RM_ListELuns() instead, which lists the encrypted LUNs, or RM_GetELunMigrationStatus(), which lists their migrations.
+ * The documentation of the encryption library explains the values in this record.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -235,8 +230,7 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  *        number of entries after it.
  * @return RM_STATUS_OK if the record is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long, `info` is null, or its `count` is 0;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -304,47 +298,42 @@ RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 RM_API RM_STATUS LRM_ShredELun(const char* lun);
 
 /**
- * Sends an association for an encrypted LUN to the encryption library.
+ * Associates an encrypted LUN with a text.
  *
- * An association is a text. Only the documentation of the encryption library says what it is for, which LUNs need it,
- * and what it must contain. Do not use this call without this documentation.
+ * The documentation of the encryption library says which LUNs need such a text, and what the text must contain. Do not
+ * use this call without this documentation.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, as RM_ListELuns() lists it, at most 127 characters. The call also accepts null or an
- *        empty name, but only the encryption library decides what this means.
- * @param association The association, which the encryption library receives unchanged.
- * @return RM_STATUS_OK if the encryption library has accepted the association;
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
+ * @param association The text for the LUN.
+ * @return RM_STATUS_OK if the encryption library has accepted the text;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, or `association` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
 /**
- * Sends an association for an encrypted LUN to the encryption library, like RM_AssociateELun() without `host` and
- * `port`. An association is a text. Only the documentation of the encryption library says what it is for.
+ * Associates an encrypted LUN with a text, like RM_AssociateELun() without `host` and `port`. The documentation of the
+ * encryption library says what the text must contain.
  */
 RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 
 /**
- * Exports the association of an encrypted LUN (see RM_AssociateELun()).
- *
- * Only the documentation of the encryption library says how to name the destination of the export. Do not use this call
- * without this documentation.
+ * Exports the text that RM_AssociateELun() has associated with an encrypted LUN.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param association Despite its name, the destination of the export. The encryption library receives this text
- *        unchanged.
- * @return RM_STATUS_OK if the association has been exported;
+ * @param association Despite its name, the destination of the export. The documentation of the encryption library says
+ *        how to name it.
+ * @return RM_STATUS_OK if the text has been exported;
  *         RM_STATUS_ERROR_PARAM_VALUE if a text is null or empty, or `lun` is too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ExportELunAssociation(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
 /**
- * Exports the association of an encrypted LUN, like RM_ExportELunAssociation() without `host` and `port`. An
- * association is a text for the encryption library. Only the documentation of that library says what it is for, and how
- * to name the destination of the export.
+ * Exports the text that is associated with an encrypted LUN, like RM_ExportELunAssociation() without `host` and `port`.
+ * Despite its name, `association` is the destination of the export.
  */
 RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* association);
 
@@ -373,8 +362,8 @@ RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 
 /**
- * Pauses a migration that RM_StartELunMigration() has started for an encrypted LUN. RM_ResumeELunMigration() continues
- * the migration.
+ * Pauses the migration of an encrypted LUN, until you call RM_ResumeELunMigration(). The documentation of the
+ * encryption library says what a migration does with the data of the LUN.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -384,11 +373,15 @@ RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_PauseELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Pauses the migration of an encrypted LUN, like RM_PauseELunMigration() without `host` and `port`. */
+/**
+ * Pauses the migration of an encrypted LUN, like RM_PauseELunMigration() without `host` and `port`. The documentation
+ * of the encryption library says what a migration does with the data of the LUN.
+ */
 RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
 
 /**
- * Continues the migration of an encrypted LUN that RM_PauseELunMigration() has paused.
+ * Continues the migration of an encrypted LUN, which RM_PauseELunMigration() has paused. The documentation of the
+ * encryption library says what a migration does with the data of the LUN.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -398,15 +391,18 @@ RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_ResumeELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Continues the migration of an encrypted LUN, like RM_ResumeELunMigration() without `host` and `port`. */
+/**
+ * Continues the migration of an encrypted LUN, like RM_ResumeELunMigration() without `host` and `port`. The
+ * documentation of the encryption library says what a migration does with the data of the LUN.
+ */
 RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 
 /**
- * Stops a migration that RM_StartELunMigration() has started for an encrypted LUN.
+ * Stops the migration of an encrypted LUN. The documentation of the encryption library says what a migration does with
+ * the data of the LUN.
  *
- * If you want to continue the migration later, call RM_PauseELunMigration() instead. Only the documentation of the
- * encryption library says whether a stopped migration can be started again, and whether the data of the LUN can still
- * be read.
+ * To continue the migration later, call RM_PauseELunMigration() instead. Before you stop a migration, read in the
+ * documentation whether it can be started again, and whether the data of the LUN can still be read.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -416,7 +412,10 @@ RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_StopELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Stops the migration of an encrypted LUN, like RM_StopELunMigration() without `host` and `port`. */
+/**
+ * Stops the migration of an encrypted LUN, like RM_StopELunMigration() without `host` and `port`. The documentation of
+ * the encryption library says what a migration does with the data of the LUN.
+ */
 RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 
 /**
@@ -426,13 +425,12 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
  * @param lun The name of the LUN, at most 127 characters. If it is null or empty, the migrations of all LUNs are
  *        listed.
  * @param count The capacity of `migrations` before the call, at least 1. Receives the number of entries.
- * @param migrations An array that receives the name of the LUN and the state of each migration. The state consists of
- *        numbers. Only the documentation of the encryption library says what they mean, for example which number shows
- *        that the migration has finished.
+ * @param migrations An array that receives the name of the LUN and the state of each migration. The documentation of
+ *        the encryption library explains the numbers in the state, for example which of them shows that the migration
+ *        has finished.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, another pointer is null, or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -463,8 +461,7 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  *        array with -1 before the call, and then ignore each entry that is still -1.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -501,10 +498,9 @@ RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
  * Only the documentation of the encryption library says whether LUNs that are already encrypted keep their mode.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param mode The number of the new mode, 0 to 12. To find the number for an algorithm, look up the code of the
- *        algorithm in the documentation of the encryption library. The number is the position of this code in the
- *        following list, counted from 0: 0x0, 0x10210, 0x10220, 0x1010210, 0x1010220, 0x10010, 0x10020, 0x10120,
- *        0x10140, 0x2010010, 0x2010020, 0x2010120, 0x2010140.
+ * @param mode The number of the new mode. The documentation of the encryption library explains the modes, but
+ *        identifies them by the codes in this list: 0=0x0, 1=0x10210, 2=0x10220, 3=0x1010210, 4=0x1010220, 5=0x10010,
+ *        6=0x10020, 7=0x10120, 8=0x10140, 9=0x2010010, 10=0x2010020, 11=0x2010120, 12=0x2010140.
  * @return RM_STATUS_OK if the mode has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is more than 12;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -525,8 +521,7 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -540,8 +535,7 @@ RM_API RM_STATUS LRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* cl
  * kind of key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param client The name of the client, as RM_ListKeyManagerClients() lists it. It can be empty, but not null. The
- *        encryption library defines what an empty name means.
+ * @param client The name of the client, as RM_ListKeyManagerClients() lists it.
  * @return RM_STATUS_OK if the client has been selected;
  *         RM_STATUS_ERROR_PARAM_VALUE if `client` is null or longer than 79 characters;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -590,11 +584,9 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
  * Configures the key manager client that RM_SelectKeyManagerClient() has selected. A client connects the encryption
  * library to a key manager, which stores keys.
  *
- * Only the documentation of the encryption library says what `parameters` must contain: for example, the settings of
- * the client, or the name of a file. Do not use this call without this documentation.
- *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param parameters A text that the encryption library receives unchanged.
+ * @param parameters The settings of the client, in the format that the documentation of the encryption library
+ *        describes.
  * @return RM_STATUS_OK if the client has been configured;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameters` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -603,7 +595,7 @@ RM_API RM_STATUS RM_ConfigureKeyManagerClient(HBA_NAME host, HBA_NAME port, cons
 
 /**
  * Configures the key manager client that RM_SelectKeyManagerClient() has selected, like RM_ConfigureKeyManagerClient()
- * without `host` and `port`. Only the documentation of the encryption library says what `parameters` must contain.
+ * without `host` and `port`. The documentation of the encryption library describes the format of `parameters`.
  */
 RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 
@@ -629,8 +621,8 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
  * Initializes the key manager client that RM_SelectKeyManagerClient() has selected. A client connects the encryption
  * library to a key manager, which stores keys.
  *
- * Only the documentation of the encryption library says which functions need this call, and whether
- * RM_ConfigureKeyManagerClient() must be called first.
+ * The documentation of the encryption library says when a client must be initialized, and whether you must configure it
+ * first with RM_ConfigureKeyManagerClient().
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @return RM_STATUS_OK if the client has been initialized;
@@ -639,8 +631,8 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
 RM_API RM_STATUS RM_InitializeKeyManagerClient(HBA_NAME host, HBA_NAME port);
 
 /**
- * Initializes the selected key manager client, like RM_InitializeKeyManagerClient() without `host` and `port`. Only the
- * documentation of the encryption library says which functions need this call.
+ * Initializes the selected key manager client, like RM_InitializeKeyManagerClient() without `host` and `port`. The
+ * documentation of the encryption library says when a client must be initialized.
  */
 RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 
@@ -649,11 +641,8 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 /**
  * Applies an encryption policy: a set of rules that says what is encrypted, and how.
  *
- * Only the documentation of the encryption library says what `policy` must contain: for example, the rules, or the name
- * of a file. Do not use this call without this documentation.
- *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param policy A text that the encryption library receives unchanged.
+ * @param policy The policy, in the format that the documentation of the encryption library describes.
  * @return RM_STATUS_OK if the policy has been applied;
  *         RM_STATUS_ERROR_PARAM_VALUE if `policy` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -661,8 +650,8 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 RM_API RM_STATUS RM_ApplyPolicy(HBA_NAME host, HBA_NAME port, const char* policy);
 
 /**
- * Applies an encryption policy, like RM_ApplyPolicy() without `host` and `port`. Only the documentation of the
- * encryption library says what `policy` must contain.
+ * Applies an encryption policy, like RM_ApplyPolicy() without `host` and `port`. The documentation of the encryption
+ * library describes the format of `policy`.
  */
 RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
 
@@ -702,11 +691,8 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 /**
  * Installs keys that were created elsewhere, so that the encryption library can encrypt LUNs with them.
  *
- * Only the documentation of the encryption library says what `keys` must contain: for example, the keys, or the name of
- * a file. Do not use this call without this documentation.
- *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param keys A text that the encryption library receives unchanged.
+ * @param keys The keys, in the format that the documentation of the encryption library describes.
  * @return RM_STATUS_OK if the keys have been installed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `keys` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -714,8 +700,8 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 RM_API RM_STATUS RM_InstallServerKeys(HBA_NAME host, HBA_NAME port, const char* keys);
 
 /**
- * Installs keys that were created elsewhere, like RM_InstallServerKeys() without `host` and `port`. Only the
- * documentation of the encryption library says what `keys` must contain.
+ * Installs keys that were created elsewhere, like RM_InstallServerKeys() without `host` and `port`. The documentation
+ * of the encryption library describes the format of `keys`.
  */
 RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
 
@@ -727,8 +713,7 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -746,8 +731,7 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
  * @param attributes An array that receives the names and the values of the attributes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions. This code counts as a failure of the encryption
- *         library, and most functions do nothing after a failure (see RmEncryption.h);
+ *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
  *         RM_STATUS_ERROR_PARAM_VALUE if `key` is null, empty or too long, another pointer is null, or `count` is less
  *         than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).

@@ -189,8 +189,8 @@ static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) ==
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small for a remote port. `count` is then the capacity that is
  *         needed;
- *         RM_STATUS_ERROR_LIBKDL if the list is too small for a port of this host. `count` is then the capacity that is
- *         needed. If `count` has not grown, the same code means that the driver cannot read the forwarders;
+ *         RM_STATUS_ERROR_LIBKDL if the driver has not returned the forwarders of a port of this host. If `count` is
+ *         now larger than before the call, the list was too small: repeat the call with this capacity;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         or a common failure (see RmFcoe.h).
  */

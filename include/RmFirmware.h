@@ -88,11 +88,11 @@
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE or
  *         RM_STATUS_ERROR_FW_IMAGE_BASE if the file is damaged;
- *         RM_STATUS_ERROR_READING_RESOURCE if the file is damaged, or if it cannot be opened (newer adapters);
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened (older adapters);
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
+ *         RM_STATUS_ERROR_READING_RESOURCE if the file cannot be read, or is damaged;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
- *         RM_STATUS_ERROR_HBA_BUSY if other operations are using the port of an older adapter. The call has then waited
- *         for up to four minutes;
+ *         RM_STATUS_ERROR_HBA_BUSY if other operations are using the port of an older adapter. The call waits for up to
+ *         four minutes;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path);
@@ -150,13 +150,13 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  * @param out Receives the description of the file. What its name "Sra" stands for is not known.
  * @param vpdProgType The list of firmware programs that the adapter accepts: the attribute VpdV3Text, which
  *        RM_GetHBAAttributes() reads. An empty string if the adapter does not have this attribute.
- * @param fVerified Has one meaning before the call, and another one after it:
- *        - Before the call, set it to 3 if the adapter is made for a server manufacturer, and otherwise to 0. Such an
- *          adapter has the capability FEATURE_ZOV_VORSTA (see RM_GetHBAFeature()).
- *        - After the call, 1 means that the file fits the adapter. Any other value means that the file can be for other
- *          adapters: check it with RM_VerifyFirmwareA() before you download it.
- * @return RM_STATUS_OK if the file is intact;
- *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
+ * @param fVerified Before the call, the kind of the adapter. After RM_STATUS_OK, whether the file fits the adapter:
+ *        - Before: 3 if the adapter is made for a server manufacturer (RM_GetHBAFeature() reads 1 for
+ *          FEATURE_ZOV_VORSTA), otherwise 0.
+ *        - After: 1 if the file fits. Any other value means that the call could not find this out: use
+ *          RM_VerifyFirmwareA().
+ * @return RM_STATUS_OK if the file is intact. `fVerified` says whether it fits the adapter;
+ *         RM_STATUS_ERROR_INCOMP_IMAGE if the file does not fit the adapter;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_SHORT_FWIMAGE, RM_STATUS_ERROR_LONG_FWIMAGE,
  *         RM_STATUS_ERROR_FW_IMAGE_BASE or RM_STATUS_ERROR_READING_RESOURCE if the file is damaged;
@@ -197,9 +197,9 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  * directory in which a host keeps firmware files. Copy the file to the repository of this host first, with
  * RM_ImportHBAFileA().
  *
- * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1, which
- * is this host, or a CIM host (see RmCim.h). Firmware cannot be downloaded to the adapters of CIM hosts. If several
- * threads send files to the same host, the calls wait for each other.
+ * The call does nothing and returns RM_STATUS_OK if the port belongs to this host, or if `host` is 127.0.0.1 or a CIM
+ * host (see RmCim.h). Firmware cannot be downloaded to the adapters of CIM hosts. If several threads send files to the
+ * same host, the calls wait for each other.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -275,7 +275,8 @@ enum RM_DownloadFlag {
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
  *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
  *         (see RM_ResetHBA());
- *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
+ *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
+ *         file again;
  *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
  *         The download may still be running: read the attribute FirmwareVersion later (see RM_GetHBAAttributes());
  *         or a failure that RmFirmware.h (under "Failures of a download") or RmHost.h explains.
@@ -296,7 +297,7 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
  * @param port WWPN of the port.
  * @param path The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
  *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
- *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
+ *        to a remote host, also pass the path to RM_SendHBAFileA(), which sends the file to that host.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_OOB_TIMEOUT if the download to a remote port has not finished within 30 seconds. It usually
@@ -315,7 +316,8 @@ RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const cha
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
  *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
  *         (see RM_ResetHBA());
- *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
+ *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
+ *         file again;
  *         or a failure that RmFirmware.h explains under "Failures of a download";
  *         or a common failure (see RmHost.h).
  */
@@ -330,7 +332,8 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
  *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
  *         (see RM_ResetHBA());
- *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
+ *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
+ *         file again;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port;
  *         or a failure that RmFirmware.h explains under "Failures of a download";
  *         or a common failure (see RmHost.h).
@@ -353,7 +356,7 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
  * @param port WWPN of the port.
  * @param path The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
  *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
- *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
+ *        to a remote host, also pass the path to RM_SendHBAFileA(), which sends the file to that host.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the firmware has been written;
  *         400 if the file cannot be opened, and 401 to 409 if it is damaged. Ignore the names that RmStatus.h gives to
@@ -366,21 +369,22 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
 
 /**
- * Downloads firmware to the FCoE chip of an adapter of this host, like RM_ZozoviDownloadUNIX(). Two libraries have this
- * function, with small differences: libdudivarid, the library for all hosts, and libadmlocal, the library for this host
- * only.
+ * Downloads firmware to the FCoE chip of an adapter of this host, like RM_ZozoviDownloadUNIX().
+ *
+ * Two libraries have this function: libdudivarid, the library for all hosts, and libadmlocal, the library for this host
+ * only. They return different codes after some failures.
  *
  * @param port WWPN of the port.
- * @param path In libdudivarid, the path of a file in any directory. In libadmlocal, the name of a file that
- *        RM_ImportHBAFileA() has copied to the repository of this host (the directory for firmware files).
+ * @param path The path of the file. For libadmlocal, first pass the same path to RM_ImportHBAFileA(): this creates the
+ *        copy that libadmlocal downloads.
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the firmware has been written;
- *         400 if the file cannot be opened, and 401 to 409 if it is damaged. Ignore the names that RmStatus.h gives to
- *         these numbers. libadmlocal returns RM_STATUS_ERROR_OPENING_RESOURCE and RM_STATUS_ERROR_CHECKSUM instead;
- *         RM_STATUS_ERROR_HBA_BUSY, or in libadmlocal RM_STATUS_ERROR, if another operation is using a port of the
- *         adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR if the chip reports a failure;
+ *         only from libadmlocal: RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened,
+ *         RM_STATUS_ERROR_CHECKSUM if it is damaged, and RM_STATUS_ERROR after any other failure of the download;
+ *         only from libdudivarid: 400 if the file cannot be opened, 401 to 409 if it is damaged (ignore the names that
+ *         RmStatus.h gives to these numbers), RM_STATUS_ERROR_HBA_BUSY if another operation is using a port of the
+ *         adapter, and RM_STATUS_ERROR if the chip reports a failure;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags);

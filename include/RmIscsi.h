@@ -177,7 +177,7 @@ static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels betwe
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it. If the
- *        port has more than 128 portals, they cannot be read.
+ *        port has more than 128 portals, the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 128;
@@ -197,7 +197,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal IP address and TCP port of the portal. The standard TCP port is 3260.
- * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can then be lost.
+ * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can be lost at a restart.
  * @param login Login options for this portal, or null to use the defaults of the port.
  * @param auth Authentication for this portal, or null to use the default of the port.
  * @return RM_STATUS_OK if the port has the new portal;
@@ -391,8 +391,8 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
                                          const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Removes a target from a remote iSCSI port, and ends the sessions with it. The remote host can then no longer use the
- * disks of the target. The call can take 60 seconds.
+ * Removes a target from a remote iSCSI port, and ends the sessions with it. Afterwards, the remote host can no longer
+ * use the disks of the target. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
@@ -497,7 +497,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it. If the
- *        target has more than 64 portals, they cannot be read.
+ *        target has more than 64 portals, the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
@@ -603,8 +603,8 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
               "travels between hosts");
 
 /**
- * Logs a remote iSCSI port in to a target. The remote host can then use the disks of the target. The call can take 60
- * seconds.
+ * Logs a remote iSCSI port in to a target, so that the remote host can use the disks of the target. The call can take
+ * 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
@@ -656,7 +656,7 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it. If the
- *        target has more than 64 sessions, they cannot be read.
+ *        target has more than 64 sessions, the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
@@ -743,13 +743,14 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
 
 /**
  * Lists the LUNs of a remote iSCSI port's target. The port must be logged in to the target (see
- * RM_iSCSI_TargetLogin()). If it is not, the remote host decides what the call returns. The call can take 60 seconds.
+ * RM_iSCSI_TargetLogin()). If the port is not logged in, the remote host decides what the call returns. The call can
+ * take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 512, and the number of LUNs after it. If the
- *        target has more than 512 LUNs, they cannot be read.
+ *        target has more than 512 LUNs, the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 512;

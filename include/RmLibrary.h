@@ -15,25 +15,25 @@
 /* ---- Start and end ---- */
 
 /**
- * Starts the library. Call it before all other functions. Several parts of a program can start the library: each of
- * them calls RM_ExitLib() when it no longer needs the library.
+ * Starts the library, and searches for the ports of this host, which can take some seconds. Call it before all other
+ * functions. If several parts of a program start the library, each of them calls RM_ExitLib() when it no longer needs
+ * the library.
  *
- * The first call searches for the ports of this host, which can take some seconds. The process keeps the ports that it
- * has found until it ends, even if the library is stopped and started again. So restart the process if a port is
- * missing, or if you change an adapter.
+ * The process keeps the ports that it has found until it ends, even if the library is stopped and started again. So
+ * restart the process if a port is missing, or if you change an adapter.
  *
- * If the call returns RM_STATUS_ERROR, the library can be running nevertheless. Call RM_InitLib() again to find out:
- * - RM_STATUS_OK: the library is running, but still cannot use some or all ports of this host. Call RM_ExitLib() twice
- *   in the end, because RM_InitLib() has been called twice.
+ * RM_STATUS_ERROR does not say whether the library is running. To find out, call RM_InitLib() a second time:
+ * - RM_STATUS_OK: the library is running, but cannot use some or all ports of this host. In the end, call RM_ExitLib()
+ *   twice, because RM_InitLib() has been called twice.
  * - RM_STATUS_ERROR again: the library is not running. Do not call RM_ExitLib().
  *
  * @return RM_STATUS_OK if the library is running, even if it has found no port;
- *         RM_STATUS_ERROR if the library is running without some or all ports, for example because the HBA API is not
- *         installed completely, or if it is not running, because it cannot read its settings or use its directories;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but treats secure management as disabled, because
- *         it could not read this setting (see RmLibrary.h);
- *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running, because the user is not root. Other users need
- *         secure management;
+ *         RM_STATUS_ERROR if the start has failed, completely or in part. For example, the library cannot read its
+ *         settings, or the HBA API is not installed completely;
+ *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running, because the user is not root. Other users can
+ *         start it only if secure management, a setting of this host, is enabled (see docs/installing.md);
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
+ *         enabled. In this case, the library does not send logins to remote hosts (see RM_AuthenticateUser());
  *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running, because there is not enough memory.
  */
 RM_API RM_STATUS RM_InitLib(void);
@@ -72,7 +72,8 @@ RM_API void RM_ThreadExit(void);
  * @param text Receives the text, always with a terminating NUL. A text that is too long is cut.
  * @param size Size of `text` in bytes.
  * @return RM_STATUS_OK if the code has a text;
- *         RM_STATUS_ERROR_INVALID_ARG if it has none (`text` is then empty), or if `text` is null or `size` is 0.
+ *         RM_STATUS_ERROR_INVALID_ARG if the code has no text, so that `text` is empty, or if `text` is null or `size`
+ *         is 0.
  */
 RM_API RM_STATUS RM_StatusString(RM_STATUS status, char* text, uint32_t size);
 
@@ -127,7 +128,8 @@ RM_API RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uin
 RM_API RM_STATUS RM_GetKdlLibVer(char* text);
 
 /**
- * Reads the version of the service for converged adapters. On this platform, the version is always empty.
+ * Reads the version of the management service for converged adapters. This platform does not have the service, so the
+ * version is always empty.
  *
  * @param text Receives an empty string.
  * @param size Size of `text` in bytes, at least 1.
@@ -166,7 +168,7 @@ RM_API RM_STATUS LRM_GetAllVersions(char texts[448]);
  * @param adapterType The type code, as the field `adapterType` of HBA_info contains it (see RmAdapterInfo.h).
  * @param model Receives the name. It must have at least 16 bytes.
  * @return RM_STATUS_OK if the type has a name;
- *         RM_STATUS_ERROR_INVALID_ARG if it has none (`model` is then empty), or if `model` is null.
+ *         RM_STATUS_ERROR_INVALID_ARG if the type has no name, so that `model` is empty, or if `model` is null.
  */
 RM_API RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model);
 

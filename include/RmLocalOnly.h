@@ -23,17 +23,14 @@
  * Several parts of a program can start the library. Each of them must call LRM_ExitLib() when it no longer needs the
  * library. The library stops when LRM_ExitLib() has been called as often as LRM_InitLib().
  *
- * If the call returns RM_STATUS_ERROR, call LRM_InitLib() a second time. The second result shows whether the library is
- * running:
- * - RM_STATUS_OK: the library is running, but cannot use some or all ports. You can use the others. In the end, call
- *   LRM_ExitLib() twice, because LRM_InitLib() has been called twice.
- * - RM_STATUS_ERROR again: the library is not running. You need not call LRM_ExitLib().
+ * RM_STATUS_ERROR does not say whether the library is running. To find out, call LRM_InitLib() a second time:
+ * - RM_STATUS_OK: the library is running, but cannot use some or all ports. In the end, call LRM_ExitLib() twice,
+ *   because LRM_InitLib() has been called twice.
+ * - RM_STATUS_ERROR again: the library is not running. Do not call LRM_ExitLib().
  *
  * @return RM_STATUS_OK if the library has started, even if it has found no port;
- *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports, for example because the HBA API
- *         is not installed completely;
- *         RM_STATUS_ERROR also if the library has not started because it cannot read its settings or use one of its
- *         directories;
+ *         RM_STATUS_ERROR if the start has failed, completely or in part. For example, the library cannot read its
+ *         settings, or the HBA API is not installed completely;
  *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library has not started because the user is not root.
  */
 RM_API RM_STATUS LRM_InitLib(void);
@@ -45,7 +42,7 @@ RM_API RM_STATUS LRM_InitLib(void);
  *
  * Before the library stops, it cancels the diagnostic tests of this process, and removes all registrations for port
  * events. Then it waits until other threads have finished their changes of port names, firmware downloads and dumps,
- * which can take minutes. If the library is started again, it finds the ports of this host again.
+ * which can take minutes.
  *
  * @return Always RM_STATUS_OK.
  */

@@ -7,7 +7,8 @@
  *
  * LUNs with priority are served by the driver before all others. This is also called OAS (optimised access storage).
  * For ports that support it, RM_GetHBAFeature() reads 1 for FEATURE_OAS_SUPPORTED. If it also reads 1 for
- * FEATURE_QUORVAL_SUPPORTED, the driver supports different levels of priority.
+ * FEATURE_QUORVAL_SUPPORTED, each of these LUNs has a frame priority, which is the priority of the Fibre Channel frames
+ * for the LUN. RM_GetPriorityLevelList() reads which priorities the fabric offers.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
@@ -54,13 +55,13 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * Lists the LUNs of a target, and which of them are masked, for a port of a remote host. A mask hides a LUN from the
  * operating system of that host.
  *
- * A remote host keeps two lists of masks, which can differ. The remote host defines what each list is for, and only its
- * documentation says this. Without the documentation, read both lists, and show both to the user.
+ * A remote host keeps two lists of masks, which can differ. The remote host defines what each list is for. So read both
+ * lists, and show both to the user.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param selector 0 reads the first list of masks, 1 reads the second list.
+ * @param selector 0 for the first list of masks, 1 for the second list.
  * @param list Receives the LUNs. The field `flags` of an entry is 0 if the LUN is masked, and another number if it is
  *        not. `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -82,13 +83,12 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target that has the LUNs. For all LUNs behind the port, pass any of its targets.
- * @param scope Selects which of its two lists of masks the remote host changes. Only the documentation of the host says
- *        what each list is for, and which number selects it. Without it, test the numbers 0, 1 and 2 with a LUN that is
- *        not in use: RM_GetLunList() shows which list has changed.
- * @param firstLun Number of the first LUN, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. For the other
- *        operations, pass 0.
- * @param count Number of LUNs from `firstLun` on, for the same two operations. The last one can be LUN 254. For the
- *        other operations, pass 0 to mask all LUNs, and 1 to unmask them, because the call then refuses 0.
+ * @param scope Selects one of the two lists of masks that the remote host keeps. The host defines their numbers, which
+ *        can begin with 0 or with 1. So test 0, 1 and 2 with a LUN that is not in use: RM_GetLunList() shows which list
+ *        has changed.
+ * @param firstLun Number of the first LUN. Pass 0 if `operation` concerns all LUNs.
+ * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. If `operation` concerns all LUNs, pass 0
+ *        to mask them, or 1 to unmask them.
  * @param operation What to do, and with which LUNs:
  *        - RM_MASKFLAG_MASK_LUN, RM_MASKFLAG_UNMASK_LUN: `count` LUNs of the target, from `firstLun` on.
  *        - RM_MASKFLAG_MASK_TARGET, RM_MASKFLAG_UNMASK_TARGET: all LUNs of the target.
@@ -110,13 +110,12 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
  * Reads the mask that hides all LUNs behind a port of a remote host from the operating system of that host.
  * RM_SetLunMask() changes this mask with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
  *
- * A remote host has two such masks, which can differ. The parameter `scope` of RM_SetLunMask() selects the mask to
- * change. Only the documentation of the remote host says what each mask is for. Without it, read both masks, and show
- * both to the user.
+ * A remote host has two such masks, which can differ. The remote host defines what each mask is for, and which `scope`
+ * of RM_SetLunMask() changes it. So read both masks, also to see the effect of a change.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param selector 0 reads the first mask, 1 reads the second mask.
+ * @param selector 0 for the first mask, 1 for the second mask.
  * @param unmasked Receives 0 if the mask is set, so that the LUNs are hidden, and another number if it is not set.
  * @return RM_STATUS_OK if the mask has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -132,14 +131,13 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  * Reads the mask that hides all LUNs of a target from the operating system of a remote host. RM_SetLunMask() changes
  * this mask with RM_MASKFLAG_MASK_TARGET and RM_MASKFLAG_UNMASK_TARGET.
  *
- * A remote host has two such masks, which can differ. The parameter `scope` of RM_SetLunMask() selects the mask to
- * change. Only the documentation of the remote host says what each mask is for. Without it, read both masks, and show
- * both to the user.
+ * A remote host has two such masks, which can differ. The remote host defines what each mask is for, and which `scope`
+ * of RM_SetLunMask() changes it. So read both masks, also to see the effect of a change.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target.
- * @param selector 0 reads the first mask, 1 reads the second mask.
+ * @param selector 0 for the first mask, 1 for the second mask.
  * @param unmasked Receives 0 if the mask is set, so that the LUNs are hidden, and another number if it is not set.
  * @return RM_STATUS_OK if the mask has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -203,13 +201,13 @@ typedef struct RM_OAS_LUN_LIST {
 } RM_OAS_LUN_LIST;
 #pragma pack(pop)
 
-/* A LUN whose priority has been set or taken away, with its level of priority. */
+/* A LUN whose priority has been set or taken away, with its frame priority. */
 typedef struct RM_OAS_LUN_ENTRY_V2 {
     uint8_t fcpLun[8];  /* the 8 bytes that the target returns for this LUN (see RM_ScsiReportLUNs()) */
     uint64_t lun;       /* number of the LUN in the operating system */
     uint8_t driverByte; /* a number of the driver; its meaning is not documented, so ignore it */
     uint8_t state;      /* 0 if the LUN has no priority, otherwise another number */
-    uint8_t priority;   /* level of priority; only the documentation of the driver says what each number means */
+    uint8_t priority;   /* frame priority: the priority of the Fibre Channel frames for the LUN */
     uint8_t reserved[5];
 } RM_OAS_LUN_ENTRY_V2;
 
@@ -224,7 +222,7 @@ typedef struct RM_OAS_LUN_LIST_V2 {
 /* The new priority of a LUN, for RM_SetOASLunInfo(). */
 typedef struct RM_OAS_LUN_INFO {
     uint8_t version;  /* set it to 1 */
-    uint8_t priority; /* new level of priority; only the documentation of the driver says what each number means */
+    uint8_t priority; /* new frame priority: the priority of the Fibre Channel frames for the LUN */
     uint8_t reserved[2];
     uint32_t lun;   /* number of the LUN, or OAS_ALL_LUNS */
     uint32_t state; /* 1 gives the LUN priority, 0 takes the priority away */
@@ -264,12 +262,11 @@ RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME t
                                    RM_OAS_LUN_LIST* list);
 
 /**
- * Lists the LUNs of a target that have priority, with their levels of priority. The driver serves these LUNs before all
+ * Lists the LUNs of a target that have priority, with their frame priorities. The driver serves these LUNs before all
  * others. The list also contains LUNs that have lost their priority. Their field `state` is 0. LUNs that are not in the
  * list have no priority.
  *
- * Only the documentation of the driver says what each level means. A program can display the number, or pass it to
- * RM_SetOASLunInfo().
+ * The frame priority is the priority of the Fibre Channel frames for a LUN. RM_SetOASLunInfo() changes it.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -291,7 +288,8 @@ RM_API RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initi
                                     uint32_t selector, RM_OAS_LUN_LIST_V2* list);
 
 /**
- * Lists the LUNs of a target that have priority, with their levels, like RM_GetOASLunListV2(), for a port of this host.
+ * Lists the LUNs of a target that have priority, with their frame priorities, like RM_GetOASLunListV2(), for a port of
+ * this host.
  */
 RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                      RM_OAS_LUN_LIST_V2* list);
@@ -328,11 +326,11 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
                                     uint32_t option);
 
 /**
- * Gives priority to a LUN and sets its level of priority, or takes the priority away. The driver serves LUNs with
- * priority before all others.
+ * Gives priority to a LUN and sets its frame priority, or takes the priority away. The driver serves LUNs with priority
+ * before all others. The frame priority is the priority of the Fibre Channel frames for the LUN.
  *
- * Only the documentation of the driver says what each level means. Without it, use RM_SetOASLunState(), which needs no
- * level. Also do so if the port does not support levels (RM_GetHBAFeature() reads 0 for FEATURE_QUORVAL_SUPPORTED).
+ * If the port does not support frame priorities, use RM_SetOASLunState() instead. For such a port, RM_GetHBAFeature()
+ * reads 0 for FEATURE_QUORVAL_SUPPORTED.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -340,23 +338,30 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * @param port WWPN of the port.
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param option Says when the change takes effect: OAS_DRIVER_ONLY, OAS_CONFIGURATION_ONLY or OAS_BOTH, the usual
- *        choice. RM_SetOASLunState() explains these values.
+ * @param option Says when the change takes effect:
+ *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
+ *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
+ *        - OAS_BOTH: now and permanently. This is the usual choice.
  * @param info Set these fields:
  *        - `version`: 1.
  *        - `lun`: the number of the LUN in the operating system, or OAS_ALL_LUNS, which needs the `state` 0.
  *        - `state`: 1 gives the LUN priority, 0 takes the priority away.
- *        - `priority`: the new level. To keep the present level, pass the value that RM_GetOASLunListV2() has read.
- * @return RM_STATUS_OK if the LUN has the new state and level of priority;
- *         RM_STATUS_ERROR_INVALID_ARG if `option` is unknown, or if the `lun` OAS_ALL_LUNS has another `state` than 0;
- *         or another failure of RM_SetOASLunState().
+ *        - `priority`: the frame priority. RM_GetPriorityLevelList() reads which priorities the fabric offers.
+ * @return RM_STATUS_OK if the LUN has the new settings;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_FEATURE_DISABLED if the driver does not support
+ *         priorities, or has them disabled;
+ *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
+ *         initiator or the target;
+ *         RM_STATUS_ERROR_INVALID_ARG if `option` is unknown, or if `state` is not 0 for OAS_ALL_LUNS;
+ *         RM_STATUS_ERROR if the driver refuses the change, for example because the target does not have the LUN;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                   const RM_OAS_LUN_INFO* info);
 
 /**
- * Gives priority to a LUN and sets its level of priority, or takes the priority away, like RM_SetOASLunInfo(), for a
- * port of this host.
+ * Gives priority to a LUN and sets its frame priority, or takes the priority away, like RM_SetOASLunInfo(), for a port
+ * of this host.
  */
 RM_API RM_STATUS LRM_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                    const RM_OAS_LUN_INFO* info);

@@ -32,7 +32,7 @@
  * - RM_STATUS_ERROR: the remote host cannot be reached, does not reply, or refuses the request. After a change, read
  *   the lists of routes and paths before you repeat it: the remote host may have carried it out.
  * - RM_STATUS_ERROR_NOT_SUPPORTED: the port belongs to this host. Functions that read a list also return this code if
- *   the list is too small.
+ *   the list is too small. This is not the reason if RM_mplGetRouteListCount() returns the same code.
  * - RM_STATUS_ERROR_NOT_DOVOVE_PORT: `port` belongs to an adapter of another manufacturer, which this library does not
  *   support.
  * - RM_STATUS_ERROR_BAD_DATA: the reply is incomplete or contradicts itself.
@@ -114,30 +114,24 @@ RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* 
  *        RM_mplGetRouteListCount() reads how many routes there are. After the call, `routeCount` is the number of
  *        routes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. The number of routes may have grown: read it again
- *         with RM_mplGetRouteListCount(). If that call returns the same code, `port` belongs to this host, which has no
- *         multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, for example because there are new routes. Count the
+ *         routes again;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Lists those routes of a remote host that its multipath driver calls "free". A route combines the paths that lead to
- * the same storage device.
- *
- * Only the documentation of the multipath driver says what a "free" route is. Programs without special knowledge of
- * this driver use RM_mplGetRouteList() instead, which lists all routes.
+ * Lists the routes of a remote host that its multipath driver calls "free". It is not documented what this means. So
+ * use RM_mplGetRouteList() instead, which lists all routes.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list. Use 61, because the
- *        call cannot read more routes. After the call, `routeCount` is the number of free routes on the remote host.
+ * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list, at most 61, because
+ *        more routes do not fit into a reply. After the call, `routeCount` is the number of free routes on the remote
+ *        host.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `routeCount` is now larger than the capacity. The list then contains only
- *         the first routes;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `routeCount` if `port` belongs to this host, which has no
- *         multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains only the first routes;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -212,8 +206,7 @@ typedef struct _RM_MPL_ROUTE_CONTROL {
 
 #define MPL_MAX_CONTROL_TYPES 32 /* the largest number of entries in _RM_MPL_CONTROL_TYPES */
 
-/* The control types that a multipath driver supports. Only the documentation of that driver explains the content of
- * `header` and `entries`. */
+/* The control types that a multipath driver supports. The driver defines the content of `header` and `entries`. */
 typedef struct _RM_MPL_CONTROL_TYPES {
     uint32_t count; /* before the call the capacity of `entries`, after it the number of types */
     uint32_t header[51];
@@ -228,18 +221,16 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
  * Lists the control types that the multipath driver of a remote host supports. A control type says how a route uses its
  * paths. A route combines the paths that lead to the same storage device.
  *
- * Programs do not need this list: RM_mplSetRouteControl() describes the two usual types, MPL_CONTROL_ONE_PATH and
- * MPL_CONTROL_PATH_SET. Only the documentation of the multipath driver explains further types.
+ * Programs do not need this list: they use the two types that RM_mplSetRouteControl() describes, MPL_CONTROL_ONE_PATH
+ * and MPL_CONTROL_PATH_SET.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param types Receives the types. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always
- *        enough. After the call, it is the number of types. Without the documentation of the multipath driver, this
- *        number is all that you can use: only the documentation explains `header` and `entries`.
+ *        enough. After the call, it is the number of types. The multipath driver defines the content of `header` and
+ *        `entries`.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `count` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host, which has no
- *         multipath driver;
  *         RM_STATUS_ERROR_BAD_DATA if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -247,8 +238,8 @@ RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MP
 
 /**
  * Reads how a route of a remote host uses its paths. A route combines the paths that lead to the same storage device.
- * The route uses either one path, which is called the primary path, or a set of paths. Only the documentation of the
- * multipath driver says when the route uses its other paths, for example after a failure.
+ * The route uses either one path, which is called the primary path, or a set of paths. The multipath driver decides
+ * when the route uses its other paths, for example after a failure.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -267,8 +258,8 @@ RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
 
 /**
  * Changes how a route of a remote host uses its paths. A route combines the paths that lead to the same storage device.
- * The route uses either one path, which is called the primary path, or a set of paths. Only the documentation of the
- * multipath driver says when the route uses its other paths, for example after a failure.
+ * The route uses either one path, which is called the primary path, or a set of paths. The multipath driver decides
+ * when the route uses its other paths, for example after a failure.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -324,8 +315,6 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
  *        `pathCount` is the number of paths.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
- *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -355,8 +344,6 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  *        free paths. You need not set `routeId`, because free paths belong to no route.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
- *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -366,8 +353,8 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
  * Lists the exported paths of a remote host. The operating system uses these paths directly, without the multipath
  * driver.
  *
- * Call this function twice. First set `pathCount` to 0: the call then only finds out the capacity that is needed. Then
- * allocate a list with this capacity, and read the paths.
+ * Call this function twice. First set `pathCount` to 0, to find out the capacity that is needed. Then allocate a list
+ * with this capacity, and read the paths.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -375,8 +362,6 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
  *        call, `pathCount` is the number of exported paths.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
- *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -415,8 +400,6 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
- *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -427,20 +410,20 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  *
  * The paths must be free, which means that neither the multipath driver nor the operating system uses them.
  * RM_mplImportPaths() makes them free. If RM_mplCreateRoute() fails, the paths are usually still free, and the host
- * cannot reach the device. Then give them to the operating system with RM_mplExportPaths().
+ * cannot reach the device. So give the paths back to the operating system with RM_mplExportPaths().
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
- *        `pathCount` to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the id that the new route shall have,
- *        for example the `pathId` of its first path.
- * @param control Selects the primary path, which the route uses. RM_mplSetRouteControl() can change this. Only the
- *        documentation of the multipath driver says when the route uses its other paths. Set these fields:
- *        - `controlType` to MPL_CONTROL_ONE_PATH, and `primary` to the `pathId` and the `validationId` of the primary
- *          path;
- *        - `reserved[0]` to 160, which is the size of these settings in bytes, and `reserved[1]` to the number of
- *          paths;
- *        - `optionBits` to 3, the usual value. Only the documentation of the multipath driver explains other values.
+ *        `pathCount` to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the `pathId` of the first path, which
+ *        becomes the id of the route.
+ * @param control Selects the primary path, which the route uses. RM_mplSetRouteControl() can change this later. The
+ *        multipath driver decides when the route uses its other paths. Set these fields:
+ *        - `controlType`: MPL_CONTROL_ONE_PATH.
+ *        - `primary`: the `pathId` and the `validationId` of the primary path.
+ *        - `reserved[0]`: 160, the number of bytes up to the end of `primary`.
+ *        - `reserved[1]`: the number of paths.
+ *        - `optionBits`: 3. The multipath driver defines the meaning of this number.
  * @return RM_STATUS_OK if the route has been created;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -493,10 +476,9 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
  *        zeros.
  * @return RM_STATUS_OK if the paths have been exported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
- *         RM_STATUS_ERROR if the remote host does not reply;
- *         RM_STATUS_ERROR or a code of the multipath driver if the remote host refuses the request, for example because
- *         a path is not free. Some of the other paths may have been exported nevertheless: RM_mplGetExportedPaths()
- *         lists them;
+ *         RM_STATUS_ERROR or a code of the multipath driver if the remote host does not reply, or refuses the request,
+ *         for example because a path is not free. Some of the other paths may have been exported nevertheless:
+ *         RM_mplGetExportedPaths() lists them;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
@@ -514,10 +496,9 @@ RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
  *        zeros.
  * @return RM_STATUS_OK if the paths have been imported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
- *         RM_STATUS_ERROR if the remote host does not reply;
- *         RM_STATUS_ERROR or a code of the multipath driver if the remote host refuses the request, for example because
- *         a path is not exported. Some of the other paths may have been imported nevertheless: RM_mplGetFreePathList()
- *         lists them;
+ *         RM_STATUS_ERROR or a code of the multipath driver if the remote host does not reply, or refuses the request,
+ *         for example because a path is not exported. Some of the other paths may have been imported nevertheless:
+ *         RM_mplGetFreePathList() lists them;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
@@ -529,12 +510,12 @@ typedef struct _RM_MPL_PATH_STATUS {
      * the first, second, third or fourth element of `counters`. Do not add these numbers. */
     uint32_t item;
     uint32_t state;       /* 1 enabled, 5 disabled; other values are not documented */
-    uint32_t counters[4]; /* only the documentation of the multipath driver says what they count */
+    uint32_t counters[4]; /* the multipath driver defines what they count */
     uint32_t values[5];   /* not documented; do not change them */
 } _RM_MPL_PATH_STATUS, mplPathStatus;
 
-/* The description of a path. Only the documentation of the multipath driver explains the texts and the numbers. A text
- * has no terminating NUL if it fills its whole field. */
+/* The description of a path. The multipath driver defines the meaning of the texts and the numbers. A text has no
+ * terminating NUL if it fills its whole field. */
 typedef struct _RM_MPL_PATH_INFO {
     uint32_t size; /* RM_mplGetPathInfo() sets it to the size of this record in bytes */
     uint32_t values[4];
@@ -553,9 +534,8 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. Only the
- *        documentation of the multipath driver explains other states, and says what the counters count. You need not
- *        set any field before the call.
+ * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. The multipath
+ *        driver defines other states, and what the counters count. You need not set any field before the call.
  * @return RM_STATUS_OK if `status` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -573,7 +553,7 @@ RM_API RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
  * @param status Read this record with RM_mplGetPathStatus() first. Then set two of its fields:
  *        - To enable or disable the path, set `item` to 1, and `state` to 1 (enabled) or 5 (disabled).
  *        - To reset a counter, set its element of `counters` to 0, and `item` to 2, 4, 8 or 16 for the first, second,
- *          third or fourth element. Only the documentation of the multipath driver says what each element counts.
+ *          third or fourth element. The multipath driver defines what each element counts.
  * @return RM_STATUS_OK if the path has been changed;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -582,8 +562,8 @@ RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
                                      const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status);
 
 /**
- * Reads a description of a path on a remote host. The description consists of three texts and four numbers. Only the
- * documentation of the multipath driver says what they contain, so programs usually just display them.
+ * Reads a description of a path on a remote host. The description consists of three texts and four numbers. The
+ * multipath driver defines what they contain, so programs usually just display them.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -599,7 +579,7 @@ RM_API RM_STATUS RM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_D
 
 /* ---- The driver and its host ---- */
 
-/* The ports that a multipath driver uses. Only the documentation of that driver explains the content of the entries. */
+/* The ports that a multipath driver uses. The driver defines the content of the entries. */
 typedef struct _RM_MPL_PORT_LIST {
     uint32_t count; /* before the call the capacity of `entries`, after it the number of ports */
     uint32_t reserved;
@@ -646,16 +626,12 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param list Receives the ports. Only the documentation of the multipath driver explains the content of `entries`.
- *        Without it, you can use only the number of ports. Before the call, set `count` to the capacity, at most 203,
- *        because more ports do not fit into a reply. After the call, it is the number of ports.
+ * @param list Receives the ports. Before the call, set `count` to the capacity, at most 203, because more ports do not
+ *        fit into a reply. After the call, it is the number of ports. The multipath driver defines the content of
+ *        `entries`, so programs usually use only `count`.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `count` is now larger than the capacity. The list then contains only the
- *         first ports. Repeat the call with a larger list. If the host has more than 203 ports, you can read only the
- *         first 203;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host, which has no
- *         multipath driver;
- *         RM_STATUS_ERROR if the capacity is more than 203, or if the remote host does not reply;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains only the first ports;
+ *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* list);
@@ -666,26 +642,25 @@ RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LI
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param params An array that receives the parameters.
- * @param count Before the call, the capacity of `params`, 1 to MPL_MAX_CFG_PARAMS. MPL_MAX_CFG_PARAMS is always enough.
- *        After the call, the number of parameters.
+ * @param count Before the call, the capacity of `params`, 1 to MPL_MAX_CFG_PARAMS, which is always enough. After the
+ *        call, the number of parameters.
  * @return RM_STATUS_OK if all parameters have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `params` is too small, or if `port` belongs to this host, which has no
- *         multipath driver;
- *         RM_STATUS_ERROR if `count` is out of range, or if the remote host does not reply;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `params` is too small;
+ *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count);
 
 /**
- * Changes the two heartbeat parameters of the multipath driver on a remote host. Only the documentation of that driver
- * says in which units they are. To keep one of them, pass the value that RM_mplGetCfgParam() reads.
+ * Changes the two heartbeat parameters of the multipath driver on a remote host. The driver defines their units. So
+ * read the present values with RM_mplGetCfgParam() first, and choose the new values in proportion.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param first The new value of the parameter "hbeat-interval", at most 255.
  * @param second The new value of the parameter "hbeat-fail", at most 255.
  * @return RM_STATUS_OK if both parameters have the new values;
- *         RM_STATUS_ERROR if a value is more than 255, or if the remote host does not reply;
+ *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second);
@@ -700,15 +675,15 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
  * @param udevName Receives the name, at most 249 characters. For a longer name, the call fails. The remote host chooses
  *        its form, for example a path such as "/dev/disk/by-id/scsi-36001122334455667".
  * @return RM_STATUS_OK if the name has been read;
- *         RM_STATUS_ERROR if `device` is too short or too long, or if the remote host does not reply or has no name for
- *         the device;
+ *         RM_STATUS_ERROR if the remote host does not reply, or has no name for the device;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char udevName[256]);
 
 /**
  * Reads the number that the driver of an adapter has given to a port. The port can belong to this host or to a remote
- * host. Some multipath drivers use this number in the `pathId` of a path (see MPL_ID_SCSI_ADDRESS).
+ * host. The number shows which paths begin at the port: some multipath drivers identify a path by this number, a target
+ * number and a LUN.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -739,9 +714,7 @@ RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* i
  * @param instance The number of the port that you are looking for, from 0 on.
  * @param name Receives the WWPN of the port with this number.
  * @return RM_STATUS_OK if the port has been found;
- *         RM_STATUS_ERROR, or from some remote hosts another code, if no port of the host has this number;
- *         RM_STATUS_ERROR also if a remote host does not reply;
- *         or another common failure (see the top of RmMultipath.h).
+ *         any other code, usually RM_STATUS_ERROR, if no port has this number, or if a remote host does not reply.
  */
 RM_API RM_STATUS RM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name);
 

@@ -193,7 +193,7 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  * - CGN-MODE: congestion management is off (0), on (1), or only monitors (2).
  * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. Only the documentation of the adapter
  *   explains them. Without it, do not change them.
- * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 lets the port choose. So does 1, with a difference that is not
+ * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose: the difference between them is not
  *   documented. Not every adapter has this parameter.
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
@@ -222,13 +222,12 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
  *        mode of congestion management, has other values here than RM_GetFwParams() reads. The list shows both:
  *        - 0: off. RM_GetFwParams() also reads 0.
  *        - 1: the adapter reacts to congestion. RM_GetFwParams() reads 1, and 0 for CGN-DRV-RESPONSE.
- *        - 2, 3 and 4: the driver reacts, too, least with 2 and most with 4. RM_GetFwParams() reads 1, and 1 for
- *          CGN-DRV-RESPONSE. CGN-ACR is then 0, 1 or 2.
+ *        - 2, 3 and 4: the driver reacts, too, least with 2 and most with 4. RM_GetFwParams() reads 1, also for
+ *          CGN-DRV-RESPONSE, and 0, 1 or 2 for CGN-ACR.
  *        - 5: congestion is only monitored. RM_GetFwParams() reads 2.
  * @return RM_STATUS_OK if the parameter has been changed;
- *         RM_STATUS_ERROR_PARAM_VALUE if the value is not allowed;
- *         RM_STATUS_ERROR_INVALID_ARG if no parameter has this name, or if the value of CGN-MODE, CGN-BS or CGN-BW is
- *         not allowed;
+ *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_INVALID_ARG if the value is not allowed, or if no parameter
+ *         has this name;
  *         RM_STATUS_ERROR_SAME_VALUES if DYNAMIC-DPORT already has this value;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have the parameter. CGN-DRV-RESPONSE and CGN-ACR
  *         cannot be changed on any port;
@@ -242,18 +241,17 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
 /**
  * Reads the statistics of congestion management for a port of this host.
  *
- * The statistics consist of 48 bytes. They contain four counters, which are little-endian 32-bit numbers. The driver
- * does not document what it counts, but the names correspond to notifications that a Fibre Channel fabric sends (FPIN):
- * - CGN-STAT-CN at offset 8: congestion.
- * - CGN-STAT-PN at offset 12: peer congestion.
- * - CGN-STAT-LI at offset 16: link integrity.
- * - CGN-STAT-DN at offset 20: delivery.
- *
- * The meaning of the other bytes is not known.
- *
  * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
- * @param buffer Receives the statistics.
+ * @param buffer Receives 48 bytes, which contain four counters. Each counter is a little-endian number of 32 bits.
+ *        Their names suggest that they count the notifications that a Fibre Channel fabric sends (FPIN), of these
+ *        kinds:
+ *        - CGN-STAT-CN at offset 8: congestion.
+ *        - CGN-STAT-PN at offset 12: peer congestion.
+ *        - CGN-STAT-LI at offset 16: link integrity.
+ *        - CGN-STAT-DN at offset 20: delivery.
+ *
+ *        The meaning of the other bytes is not known.
  * @param size Before the call, the size of `buffer` in bytes, at least 48. After a successful call, it is unchanged.
  * @param mode Pass 0 to read the statistics. Do not use other values: they send requests to the driver whose effect is
  *        not documented.
@@ -266,7 +264,7 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
  */
 RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
-/** Reads the statistics of congestion management for a port of this host, like RM_GetCongestStats(). */
+/** Reads the four counters of congestion management for a port of this host, like RM_GetCongestStats(). */
 RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
 /* ---- Driver parameters ---- */
@@ -415,8 +413,7 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
  *         RM_STATUS_ERROR_TRUNKING_ENABLED if the port is a trunk. Use RM_GetTrunkedSffData();
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceiver;
  *         RM_STATUS_ERROR_SMALL_BUFFER if `size` is too small for a local port;
- *         RM_STATUS_ERROR if the port has no transceiver, if its data cannot be read, or if `size` is too small for a
- *         remote port;
+ *         RM_STATUS_ERROR if the data cannot be read, for example because the port has no transceiver;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
@@ -439,8 +436,8 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
  *        has no meaning.
  * @return RM_STATUS_OK if the data of at least one transceiver have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceivers;
- *         RM_STATUS_ERROR if no transceiver can be read, if the adapter does not report which links belong to the port,
- *         or if `size` is too small for the data of a remote port;
+ *         RM_STATUS_ERROR if no transceiver can be read, or if the adapter does not report which links belong to the
+ *         port;
  *         RM_STATUS_ERROR_INVALID_ARG if `laneCount` is 0 or too large;
  *         or a common failure (see RmHost.h).
  */

@@ -239,7 +239,8 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support the channel mode;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if the new channel mode splits the ports, but a port is set to a speed below 10
  *         Gbit/s;
- *         RM_STATUS_ERROR_MAL if the adapter refuses a value. It may then have stored a part of the new configuration;
+ *         RM_STATUS_ERROR_MAL if the adapter refuses a value. It may have stored a part of the new configuration
+ *         nevertheless;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
@@ -314,7 +315,8 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param mix The protocols that you need, one for each PCI function of each port. The adapter uses the first profile
  *        that has the same number of iSCSI functions, the same number of FCoE functions, and enough NIC functions.
- *        These numbers are totals for the whole adapter. Null selects the profile `profileId`.
+ *        These numbers are totals for the whole adapter. RoCE functions are not counted. Null selects the profile
+ *        `profileId`.
  * @param profileId The ID of a profile from RM_ListProfiles(). It is ignored if `mix` is not null.
  * @return RM_STATUS_OK if the profile has been selected;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if no profile fits `mix`;
@@ -336,8 +338,8 @@ RM_API RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mi
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param info Receives the link configurations. `activeId` is the one in use, and `configuredId` the one after the next
- *        restart of the host.
+ * @param info Receives the link configurations. The record has space for all of them, and `count` is their number.
+ *        `activeId` is the link configuration in use, and `configuredId` the one after the next restart of the host.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
@@ -358,7 +360,7 @@ RM_API RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INF
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param id The ID of a link configuration from RM_GetPortLinkReConfigInfo().
  * @param factoryDefaults 0 selects the link configuration `id`. 1 restores the link configuration of the factory
- *        settings: `id` then has no effect.
+ *        settings, and ignores `id`.
  * @return RM_STATUS_OK if the link configuration has been selected;
  *         RM_STATUS_ERROR_INVALID_ARG if the adapter does not have this link configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;

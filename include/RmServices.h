@@ -122,7 +122,7 @@ typedef struct RM_TestRecord {
  * @param passed Has no effect.
  * @param record Describes the data. Set `length` and `compareLength` to the number of bytes, for example 1024, and the
  *        other fields to 0. To send another pattern of bytes, see RM_TestRecord. The call adds 1 to `sequence`.
- * @param first Has no effect. The same holds for `second` and `third`.
+ * @param first Has no effect, like `second` and `third`.
  * @return RM_STATUS_OK if the agent has replied;
  *         RM_STATUS_ERROR_INVALID_ARG if `record` is null, or if its length is negative;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is all zeros, which means this host;
@@ -171,12 +171,12 @@ RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
  */
 RM_API RM_STATUS RM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, const char* parameter);
 
-/** Not supported: always returns a failure, because this platform lacks the service for converged adapters. */
+/** Not supported: changes nothing, and returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or another failure. */
 RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* parameter);
 
 /**
  * Reads the priority that a port gives to its Fibre Channel frames, and the priority levels that the fabric offers.
- * Each level is a range of priorities. Only the documentation of the driver says which frames get this priority.
+ * Each level is a range of priorities. The driver defines which frames get the priority of the port.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -232,27 +232,27 @@ RM_API RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer,
 RM_API RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count);
 
 /**
- * Runs a command of a converged adapter's firmware. Not supported: always returns a failure, because this platform
- * lacks the service for converged adapters.
+ * Not supported: runs no command of the adapter's firmware.
  *
  * @return RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if a text is null.
  */
 RM_API RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output);
 
-/** Not supported: always returns a failure, like RM_RunFwCli(), and runs no command of the firmware. */
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if a text is null. */
 RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* output);
 
 /**
- * Prints internal data of an adapter on standard output, for technical support. The call supports only ports of this
+ * Prints internal data of an adapter on standard output, for technical support: its memory, the data of its
+ * transceiver, or the configuration regions, which are parts of its flash memory. The call supports only ports of this
  * host.
  *
  * @param host All zeros, for this host.
  * @param port WWPN of the port.
- * @param command 1 prints the data that the other parameters select. 2 prints all configuration regions, and ignores
- *        the other parameters.
- * @param kind What is printed: 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
- * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a region, from 0 to 32.
- *        Technical support says which address or region is needed. It has no effect for kind 3.
+ * @param command 1 prints the data that `kind`, `id` and `count` select. 2 prints all configuration regions, and
+ *        ignores `kind`, `id` and `count`.
+ * @param kind 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
+ * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a configuration region, from 0
+ *        to 32. Technical support says which address or region is needed. It has no effect for kind 3.
  * @param count Number of 32-bit words to print, at most 256. It has no effect for kind 3.
  * @return RM_STATUS_OK if the data has been printed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `command` is unknown;

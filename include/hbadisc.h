@@ -71,8 +71,8 @@ typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
  * Registers a callback for the events of discovery, before or after the start of discovery.
  *
  * Each call replaces the former callback. But if the library uses the discovery daemon (libdaruzirurazed), the new
- * callback then receives each event twice. To avoid this, end discovery with HBADisc_Terminate() before you register
- * another callback.
+ * callback receives each event twice. To avoid this, end discovery with HBADisc_Terminate() before you register another
+ * callback.
  *
  * @param callback The function to call, or null for no reports.
  * @param mask The events that the callback wants to receive: flags of HbaDiscReason, for example DISC_REASON_CHANGED.
@@ -141,10 +141,10 @@ RM_API void HBADisc_Terminate(void);
  * (see HBADisc_PauseDiscovery()).
  *
  * @return 1 if the cycles have been started;
- *         0 if requested cycles are already running. When they have ended, the callback receives DISC_REASON_FORCED.
- *         The first cycles after the start of discovery also count as requested;
- *         0 also if discovery has not been started, or if the discovery daemon does not reply. The callback then
- *         receives nothing. So wait for DISC_REASON_FORCED only with a time limit.
+ *         0 if no cycles have been started. If requested cycles, or the first cycles after the start of discovery, are
+ *         already running, the callback receives DISC_REASON_FORCED at their end. If discovery has not been started, or
+ *         the discovery daemon does not reply, the callback receives nothing. So wait for DISC_REASON_FORCED only with
+ *         a time limit.
  */
 RM_API int HBADisc_StartDiscoveryCycle(void);
 
@@ -173,31 +173,34 @@ RM_API void HBADisc_KillDiscoveryCycle(void);
  * Two libraries have this function, but only libportscan, which searches for the ports itself, can check this.
  * libdaruzirurazed gets the ports from the discovery daemon, and always returns 0.
  *
- * @return 1 if such a cycle is running, otherwise 0.
+ * @return 1 if an in-band cycle is running, otherwise 0.
  */
 RM_API int HBADisc_InDiscoveryCycle(void);
 
 /**
  * Changes the time between two cycles that read the ports of this host (in-band cycles). After a change, the next cycle
- * begins at once. If the library uses the discovery daemon (libdaruzirurazed), the change concerns all programs that
- * use the daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the
- * call does not report this.
+ * begins at once, unless the new time is 0.
+ *
+ * In libdaruzirurazed, the library that uses the discovery daemon, the change concerns all programs that use the
+ * daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the call
+ * does not report this.
  *
  * @param seconds The new time, at least 5. 0 means that these cycles run only on request (see
- *        HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4: discovery ignores such a value, but the daemon stores it,
- *        and replaces it by 90 when it starts the next time.
+ *        HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4, which are too short.
  */
 RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
  * Changes the time between two cycles that read the ports of remote hosts (out-of-band cycles). After a change, the
- * next cycle begins at once, unless the former time was 0 (see `seconds`). If the library uses the discovery daemon
- * (libdaruzirurazed), the change concerns all programs that use the daemon, and is kept when the daemon restarts. If
- * the daemon does not reply, the time does not change, and the call does not report this.
+ * next cycle begins at once, unless the former or the new time is 0.
+ *
+ * In libdaruzirurazed, the library that uses the discovery daemon, the change concerns all programs that use the
+ * daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the call
+ * does not report this.
  *
  * @param seconds The new time, at least 5. 0 means that these cycles run only on request. To let them run regularly
- *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1 to 4: discovery
- *        ignores such a value, but the daemon stores it, and replaces it by 90 when it starts the next time.
+ *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1 to 4, which are
+ *        too short.
  */
 RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
@@ -454,8 +457,8 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  *        `count` is the number of addresses. It is 0 if the port has no virtual functions, or if discovery could not
  *        read all their addresses.
  * @return 0 if the call was successful;
- *         any other value if `addresses` is null or too small, or if the port was not found. Do not use the addresses
- *         then.
+ *         any other value if the call has failed, because `addresses` is null or too small, or because the port was not
+ *         found.
  */
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
 
@@ -557,8 +560,8 @@ static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_h
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if all hosts have been stored, or if there are none;
- *         1 if `list` is too small. It then contains the hosts that fit, and `count` is the required capacity;
- *         1 if `list` is null.
+ *         1 if `list` is null or too small. A list that is too small contains the hosts that fit, and `count` is the
+ *         required capacity.
  */
 RM_API int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list);
 
@@ -617,10 +620,12 @@ RM_API int HBADisc_GetCimCount(uint32_t* count);
 RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 
 /**
- * Copies the hosts in the file of CIM hosts, at most 1000, to the table of the management library (see RmCim.h). They
- * replace the former content of the table. The call does nothing if the file contains no host or cannot be read.
+ * Copies the hosts in the file of CIM hosts, at most 1000, to the table of CIM hosts in this process.
+ * RM_GetCimHostEntry() reads the credentials of a host from this table (see RmCim.h). The copied hosts replace the
+ * former content of the table.
  *
- * The file is tvxhbacimhosts.so in the installation directory, a text file despite its name.
+ * The file is tvxhbacimhosts.so in the installation directory, a text file despite its name. The call does nothing if
+ * the file contains no host or cannot be read.
  *
  * @return 0 if the table contains the hosts of the file, or if the call had nothing to do;
  *         1 if the table does not exist, because RM_InitLib() has not been called.

@@ -119,8 +119,8 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  * The call may return before the callback has received all ports. To find out when this is done, call
  * HBAList_DoDiscoveryNow(), and wait until the callback receives HBALIST_ON_DEMAND_CYCLE_DONE.
  *
- * If the discovery daemon cannot be started, the callback receives nothing: then call the function again later. A
- * further call replaces the callback by a new one, which also receives all ports.
+ * If the discovery daemon cannot be started, the callback receives neither ports nor this event. In this case, call the
+ * function again later. A further call replaces the callback by a new one, which also receives all ports.
  *
  * A process that calls daemon() or fork() should call this function afterwards. In a forked child, the callback of the
  * parent is not called.
@@ -137,8 +137,9 @@ RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
  * also contains its virtual ports.
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
- * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
- * the callback receives nothing.
+ * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
+ * started.
  */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 /**
@@ -146,8 +147,9 @@ RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
  * ports. The record of each port also contains its virtual ports and iSCSI names.
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
- * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
- * the callback receives nothing.
+ * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
+ * started.
  */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
 /**
@@ -156,8 +158,9 @@ RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
  * its virtual ports and iSCSI names.
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
- * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
- * the callback receives nothing.
+ * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
+ * started.
  */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
 /**
@@ -166,8 +169,9 @@ RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
  * its virtual ports, its iSCSI names and the addresses of its virtual functions.
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
- * afterwards. HBAList_EnumHbas() explains when all ports have been reported. If the discovery daemon cannot be started,
- * the callback receives nothing.
+ * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
+ * started.
  */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
@@ -175,7 +179,7 @@ RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
  * Ends the reports that HBAList_EnumHbas() has started. The discovery daemon continues to run.
  *
  * If the callback is running on another thread, the call waits until it has returned. After the call, the callback is
- * not called any more. Do not call this function in the callback itself, because the call can then wait forever.
+ * not called any more. Do not call this function in the callback itself, because such a call can wait forever.
  */
 RM_API void HBAList_TerminateEnum(void);
 
@@ -185,7 +189,7 @@ RM_API void HBAList_TerminateEnum(void);
  * Pauses the reports of changes to the callback of HBAList_EnumHbas(). The discovery daemon continues its work.
  *
  * The pause ends when this process requests a discovery cycle or an update of a port, for example with
- * HBAList_DoDiscoveryNow(). The callback then also receives what has changed during the pause.
+ * HBAList_DoDiscoveryNow(). After the pause, the callback also receives the changes that it has missed.
  */
 RM_API void HBAList_PauseDiscovery(void);
 
@@ -255,8 +259,8 @@ RM_API int32_t HBAList_GetUndiscoveredHbaExpirationTime(void);
 RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
- * Reads the present time between two in-band cycles of the discovery daemon, also if another program has changed it.
- * These cycles read the ports of this host.
+ * Reads the time between two in-band cycles of the discovery daemon. These cycles read the ports of this host. The call
+ * reads this time from the settings of discovery, and so does not need the daemon.
  *
  * @return The time in seconds. 0 means that in-band cycles run only on request.
  */
@@ -273,8 +277,8 @@ RM_API uint32_t HBAList_GetDiscoveryInterval(void);
 RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
 /**
- * Reads the present time between two out-of-band cycles of the discovery daemon, also if another program has changed
- * it. These cycles read the ports of remote hosts.
+ * Reads the time between two out-of-band cycles of the discovery daemon. These cycles read the ports of remote hosts.
+ * The call reads this time from the settings of discovery, and so does not need the daemon.
  *
  * @return The time in seconds. 0 means that out-of-band cycles run only on request.
  */
@@ -314,9 +318,9 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
  *        the host. With 0, discovery finds them when it next reads all remote hosts.
  * @return OOB_HOST_ADDED if the host has been added;
  *         OOB_HOST_LISTED if the host was already in the host list;
- *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name;
- *         OOB_HOST_NO_ANSWER also if the discovery daemon on this host does not reply. To find out whether the remote
- *         host replies, call RM_GetAllNodeAddr(), which works without the daemon;
+ *         OOB_HOST_NO_ANSWER if the remote host does not reply, or reports no port or no name, or if the discovery
+ *         daemon on this host does not reply. To find out whether the remote host replies, call RM_GetAllNodeAddr(),
+ *         which works without the daemon;
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
  *         OOB_HOST_LOCAL if the address belongs to this host;
  *         OOB_HOST_NOT_WRITTEN if the host list cannot be written.
@@ -347,8 +351,8 @@ RM_API int HBAList_StartAddMultipleOOBHosts(void);
  * Removes remote hosts from the host list, so that discovery does not read their ports any more.
  *
  * The call also requests a discovery cycle. At the end of this cycle, the callback of HBAList_EnumHbas() receives
- * HBALIST_REMOVED for the ports of these hosts, and for all other ports that discovery does not find then. The call
- * takes at least 2 seconds.
+ * HBALIST_REMOVED for the ports of these hosts, and for all other ports that the cycle does not find. The call takes at
+ * least 2 seconds.
  *
  * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
@@ -384,8 +388,8 @@ RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if all hosts have been stored, or if there are none;
- *         1 if `list` is too small. It then contains the hosts that fit, and `count` is the required capacity;
- *         1 if `list` is null.
+ *         1 if `list` is null or too small. A list that is too small contains the hosts that fit, and `count` is the
+ *         required capacity.
  */
 RM_API int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list);
 

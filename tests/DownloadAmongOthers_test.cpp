@@ -1,11 +1,9 @@
 // CTest runs this file on a simulated host: --scenario two_ports_each.scn --clock-speed 10
 //
-// While a process downloads firmware to an adapter, other processes use this adapter: they read attributes, run a
-// diagnostic test, create a dump and run discovery. Two of these processes are killed. The download must succeed, and
-// the adapter must work afterwards.
+// While a process downloads firmware to an adapter, other processes use this adapter, and two of them are killed. The
+// download must succeed, and the adapter must work afterwards.
 //
-// The test does not depend on timing: it can hold a process in a call to the adapter until another process has reached
-// a certain step.
+// The test does not depend on timing, because it can hold a process in a call to the adapter.
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -154,8 +152,7 @@ constexpr Generation NEWER{
     .portsShareFirmware = true,
 };
 
-// A process that is killed while it uses the adapter to which the test downloads firmware. Each adapter has two ports.
-// The process uses either the port that receives the download, or the other port.
+// A process that is killed while it uses one of the two ports of the adapter to which the test downloads firmware.
 enum UsedPort { DOWNLOAD_PORT, OTHER_PORT };
 struct Victim {
     const char* name;  // becomes a part of the name of the test
@@ -205,8 +202,7 @@ protected:
     }
 
     // Returns the calls by which other processes have changed the firmware or the state of the adapter during the
-    // download. There must be no such calls. The download begins when the downloader writes the first piece, and ends
-    // when it resets the port.
+    // download. The reset of the port ends the download.
     std::vector<std::string> findChangesDuringDownload(const ChildProcess& downloader) const
     {
         std::vector<std::string> found;
@@ -276,15 +272,15 @@ protected:
 
 TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
 {
-    // The parameter of the test, `victim`, describes the work of the first process. This process starts its work, and
-    // then waits in a call to the adapter. So it has reserved a port. Later, this process is killed.
+    // The first process starts the work of `victim`, and then waits in a call to the adapter. So it has reserved a
+    // port.
     sim::Port& victimsPort = victim.port == OTHER_PORT ? second : first;
     sim::HeldCall victimsCall = holdCall(victimsPort, victim.lastCall);
     ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(victimsPort)); }));
     victimsCall.waitUntilCallIsMade();
 
-    // A second process requests the download, which must wait for the port. Then the first process is killed, and the
-    // download can begin. The test holds the download before it writes the second piece of the firmware.
+    // A second process requests the download, which must wait for the port until the first process is killed. The test
+    // holds the download before the second piece.
     sim::HeldCall secondPiece = holdCall(first, {.command = generation.writeCommand, .skip = 1});
     ChildProcess downloader(withLibrary([&] { downloadFirmware(); }));
     waitUntil([&] { return hasReported("download requested"); });
@@ -292,17 +288,16 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     victimsCall.release();  // only stops holding this call: the killed process does not continue
     secondPiece.waitUntilCallIsMade();
 
-    // While the firmware is only partly written, four other processes start. The diagnostic test must wait for the end
-    // of the download. The dump of an SLI-4 adapter must wait, too, and may fail because the port is busy for too long.
+    // Four other processes start during the download. The diagnostic test must wait for its end. The dump of an SLI-4
+    // adapter must wait, too, or fail because the port is busy.
     constexpr HBA_NAME ANY_PORT{};  // the daemon uses all ports
     ChildProcess daemon([] { becomeDaemon(ANY_PORT); });
     ChildProcess reader(withLibrary([&] { readAttributesRepeatedly(); }));
     ChildProcess tester(withLibrary([&] { runDiagnosticTest(); }));
     ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(updatedPort), AnyOf(OK, BUSY)); }));
 
-    // Wait until all four processes are using the adapter. The reader writes the status of each read to the file
-    // "read". Its reads fail, because the download has reserved the port. Then kill the reader while it waits for the
-    // port.
+    // Wait until all four processes are using the adapter. Kill the reader while it waits for the port, which the
+    // download has reserved.
     const auto hasCalledAdapter = [](const ChildProcess& process) {
         return std::ranges::count(sim::listRecordedCallsWithProcesses(), process.pid(), &sim::CallOfProcess::process) >
                0;

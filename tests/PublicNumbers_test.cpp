@@ -1,9 +1,7 @@
-// Pins the numbers that other programs rely on: status codes, attribute tags, flags and other constants of the public
-// headers, and the codes of requests to the discovery daemon. Programs are compiled with these numbers, remote hosts
-// exchange them, and files contain them. So a number must never change. Most other tests would not notice a changed
-// number, because they use the names of the constants.
+// Pins the constants of the public headers, and the codes of requests to the discovery daemon. These numbers must never
+// change, because compiled programs, remote hosts and files contain them.
 //
-// If you add a constant to a public header, add it here, too.
+// If you add a constant to a public header, add it here.
 #include "MakerIds.h"
 #include "RmAdapterInfo.h"
 #include "RmAttributes.h"

@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net secure-update=10.97.0.1 --clock-speed 2
 //
-// If secure management is enabled, members of the management groups can update adapters of a remote host from Java,
-// without being root. What they may do depends on their group.
+// If secure management is enabled, members of the management groups can update adapters of a remote host from Java.
 #include <dlfcn.h>
 #include <grp.h>
 
@@ -27,16 +26,15 @@ constexpr char OLD_VERSION[] = "12.8.351.47";
 
 constexpr char PASSWORD[] = "s3cret";  // password of all users in this test
 
-// Commands that add two users on the remote host, and enable secure management there. "admin" belongs to the management
-// group for administrators, and "guest" to the group for users. The local host has the same users (see SetUp()).
+// Commands that add two users on the remote host, and enable secure management there. "admin" is an administrator. The
+// local host has the same users (see SetUp()).
 constexpr char ENABLE_SECURE_MANAGEMENT[] =
     "useradd -M -G vtmadmin admin && echo admin:s3cret | chpasswd\n"
     "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
     "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE;
 
-// Returns an event of the remote host as a text, like the texts that collectEventsUntil() returns. The text contains
-// the reason and the host name. After a failure, it also contains the status and a parameter. In this test, the
-// parameter is always empty, so the text then ends with the blank before the parameter.
+// Returns an event of the remote host in the format of collectEventsUntil(). After a failure, the text ends with a
+// blank, because the parameter of the event is empty in this test.
 std::string describeEvent(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 {
     constexpr char NO_PARAMETER[] = "";
@@ -46,9 +44,8 @@ std::string describeEvent(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STAT
 
 class SecureUpdate : public BatchJobs {
 protected:
-    // Each user gets a process of its own with a Java VM. These processes are forks of this process. A Java VM does not
-    // work in a forked process if its parent already has a VM. So this function must not call any native method,
-    // because this would start the VM. Therefore it does not call LoadedJavaTest::SetUp().
+    // This function must not call a native method (as LoadedJavaTest::SetUp() does), because this would start a Java
+    // VM. The forked processes of the users could then not start their own VM.
     void SetUp() override
     {
         addAccount("admin", "-G vtmadmin", PASSWORD);
@@ -73,14 +70,13 @@ protected:
             std::this_thread::sleep_for(20ms);
     }
 
-    // Changes the user of this process. The new user may have no access to the folder of the project. So this function
-    // first loads the libraries from this folder that the process will need later.
+    // Changes the user of this process. The new user may have no access to the folder of the project, so the libraries
+    // are loaded first.
     static void changeUser(const char* user)
     {
         callNative("JniIsAdminUser");  // loads the library with the native methods
-        // The HBA API accesses the simulated adapters through libsimhba.so (see /etc/hba.conf). Load this library now,
-        // because the new user may not be able to read it. It is in the same build as process 1 of the simulated host,
-        // which is the program bin/simhost.
+        // The HBA API accesses the simulated adapters through libsimhba.so (see /etc/hba.conf). This library is in the
+        // same build as process 1 of the simulated host, which is bin/simhost.
         const auto build = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path();
         dlopen((build / "lib/libsimhba.so").c_str(), RTLD_NOW);
         const passwd account = *getpwnam(user);
@@ -179,9 +175,8 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
     // runAs() runs the function in a new process of this user.
     ASSERT_TRUE(runAs("admin", updateAsAdministrator));
 
-    // The job of the administrator has copied the newer file to the remote host. So a user could update the port
-    // without sending a file. The remote host must refuse this, both in a batch job and after a direct call of
-    // JniDownloadFirmware().
+    // The job of the administrator has copied the newer file to the remote host. A user must not be able to install it,
+    // neither with a batch job nor with JniDownloadFirmware().
     const auto failToUpdateAsUser = [&] {
         EXPECT_EQ(logIn("guest"), GROUP_USER);
         EXPECT_THAT(update(newerFile),

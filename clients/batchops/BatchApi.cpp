@@ -35,13 +35,12 @@ public:
 private:
     CRizThreadLock m_Lock;
     std::map<uint32_t, JobPtr> m_Jobs;
-    // This member is static, because a forked child gets a new list, but must not count from 1 again. So the child
-    // never uses an id that its parent has given to a job.
+    // static, because a forked child gets a new list, but must never use an id of a job of its parent
     static inline uint32_t m_NextJobId = 1;
 };
 
-// Returns the list of all batch jobs of this process. The list is never destroyed, because jobs may still be running
-// when the process ends. A forked child gets an empty list, because it does not have the threads of the jobs.
+// The list is never destroyed, because jobs may still be running when the process ends. A forked child gets an empty
+// list, because it does not have the threads of these jobs.
 CBOEJobList& gJobList()
 {
     static constinit ProcessWide<CBOEJobList, AfterFork::Recreate> list;

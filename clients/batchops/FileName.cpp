@@ -54,8 +54,8 @@ static CBoeFileName::TableEntry& findOrAddFileNameEntry(const std::string& path)
     return gTable.entries[name];
 }
 
-// A path with a slash always means a local file. If this file is missing, its import fails later, and the job reports
-// this. A name without a slash can mean a file in the working directory, or a file that is already in the repository.
+// A path with a slash always means a local file, even if this file is missing. A name without a slash can also mean a
+// file in the repository.
 CBoeFileName::CBoeFileName(const std::string& path)
     : m_Path(path),
       m_HasLocalFile(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),
@@ -84,8 +84,8 @@ void CBoeFileName::ReleaseFileName()
     m_TableEntry.reservations.erase(this);
 }
 
-// The table entry changes when another job reserves the name for its own file. The file of the other job may then have
-// replaced the file of this job in the repositories, so this job must copy its file again.
+// `changes` counts how often the name was reserved for a different file. That file may have replaced the file of this
+// job in the repositories.
 bool CBoeFileName::TestAndClearMustCopyFile()
 {
     const std::lock_guard lock(gTable.mutex);

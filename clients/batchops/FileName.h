@@ -1,13 +1,8 @@
 // Prevents firmware jobs from confusing different files of the same name.
 //
-// The repository of a host stores a file under its name, without its directory. So "/a/firmware.grp" replaces a copy of
-// "/b/firmware.grp" there. All firmware jobs of this process share a table that contains, for each name, the file that
-// has been copied last.
-//
-// A job runs in phases (see boe.h). The job reserves the name of its file before a phase, and releases the name at the
-// end of the phase. While the name is reserved, no other job can copy a different file of the same name. At the
-// beginning of a phase, the job checks whether another job has replaced its file in the repository since the last
-// phase.
+// The repository of a host stores a file without its directory. So "/a/firmware.grp" replaces a copy of
+// "/b/firmware.grp" there. A job reserves the name of its file during each phase (see boe.h), so that no other job
+// replaces the file. After a replacement between two phases, the job copies its file again.
 #pragma once
 
 #include <cstdint>
@@ -20,19 +15,17 @@ public:
     CBoeFileName(const CBoeFileName&) = delete;
     CBoeFileName& operator=(const CBoeFileName&) = delete;
 
-    // Returns true if the path leads to a file outside of the repository, which the job must import. Returns false if
-    // it is only the name of a file that is already in the repository.
+    // Returns true if the path leads to a local file outside of the repository, and false if it only names a file in
+    // the repository.
     bool HasLocalFile() const { return m_HasLocalFile; }
 
-    // Reserves the file name, for example "firmware.grp", until ReleaseName() is called. Until then, no other job can
-    // replace the file of this name in the repositories. Returns false if this job would itself replace a file that
-    // another job is using.
+    // Prevents other jobs from replacing the file in the repositories until ReleaseFileName() is called. Returns false
+    // if another job is using a different file of the same name.
     bool ReserveFileName();
     void ReleaseFileName();
-    // Returns true if the job must import its file, and copy it to all remote hosts. For a job with a local file, the
-    // first call returns true. All other calls return true if another job has reserved the name for a different file
-    // since the last call. The function assumes that the caller then copies the file, so the next call returns false.
-    // Call the function only while the name is reserved.
+    // Returns true if the job must import its file, and copy it to all remote hosts, because another job may have
+    // replaced the file since the last call. For a local file, the first call also returns true. Call this function
+    // only while the name is reserved.
     bool TestAndClearMustCopyFile();
 
     struct TableEntry;

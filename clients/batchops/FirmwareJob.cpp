@@ -5,9 +5,8 @@
 #include "RmFirmware.h"
 #include "common/CallResults.h"
 
-// Imports the file into the repository of this host when the job is created. If another job is using a file of the same
-// name from another folder, the import is not possible yet. The job then imports the file at the beginning of its first
-// phase.
+// Imports the file into the repository of this host. If another job is using a different file of this name, the import
+// follows at the beginning of the first phase.
 void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_FileName = fileName;
@@ -66,8 +65,8 @@ void CBOE_FwDl_Job::CopyFirmwareToRemoteHosts(bool silently)
     });
 }
 
-// Copies the file to the remote hosts that were added after the last copy. If another job has used a file of the same
-// name from another folder meanwhile, the function copies the file to all remote hosts again.
+// Copies the file to the remote hosts that were added after the last copy, or to all remote hosts if another job may
+// have replaced the file.
 void CBOE_FwDl_Job::CopyFirmwareToHostsThatLackIt()
 {
     ImportFileUnlessInRepository();  // clears copyStatus of all hosts if they need the file again
@@ -140,9 +139,8 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     ReportFirmwareEvent(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
     if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
-    // The file reaches the repository of the host in two steps: the job imports it on this host (m_ImportStatus), and
-    // copies it to the remote host (host.copyStatus). If one step has failed, do not write anything to the port,
-    // because the repository may contain an older file of the same name.
+    // If the import on this host or the copy to the remote host has failed, the repository may contain an older file of
+    // the same name. So write nothing to the port.
     const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
     const bool isFileMissing = copyStatus != RM_STATUS_OK && !CanDownloadWithoutRepository(port);
     const RM_STATUS status = isFileMissing ? copyStatus : DownloadFirmware(port);
@@ -157,8 +155,8 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 
 bool CBOE_FwDl_Job::CanDownloadWithoutRepository(const CBoeHbaInfo& port) const
 {
-    // A host with a read-only root file system has no repository, so it does not need a copy of the file. Instead, it
-    // reads the firmware from a file of its own that has the same path (m_FileName).
+    // A host with a read-only root file system has no repository. It reads the firmware from its own file with the path
+    // m_FileName.
     return supportsFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT);
 }
 

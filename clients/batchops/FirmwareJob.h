@@ -1,5 +1,5 @@
-// Batch jobs that write a firmware file to many ports. Such a job copies the file to each remote host, writes it to the
-// ports of these hosts, and finally to the ports of this host.
+// Batch jobs that write a firmware file to many ports. The ports of this host come last, because the connection to the
+// other hosts may use them.
 #pragma once
 
 #include <optional>

@@ -40,8 +40,8 @@ private:
     bool m_Void = false;
 };
 
-// The hosts of a job. Hosts are added only while no phase of the job is running. During a phase, each worker thread
-// calls GetNextEntry() for its next host. All threads share one cursor, so two threads never process the same host.
+// The hosts of a job. Hosts are added only between phases. During a phase, all worker threads share one cursor, so that
+// each host is processed once.
 class CBOEHostList {
 public:
     void AddHostEntry(const BOE_BATCH_ARG& port);     // adds the port, and its host if necessary

@@ -4,8 +4,8 @@
 
 #include "common/Bytes.h"
 
-// True while this thread runs a callback of any job. If a callback cancels a job, CancelBatchJob() must not wait for
-// the end of this job. Otherwise two callbacks that cancel each other's jobs would wait forever.
+// True while this thread runs a callback of any job. If two callbacks cancelled each other's jobs, and waited for their
+// ends, they would wait forever.
 static thread_local bool isThreadInCallback = false;
 
 // ---- Functions of boe.h
@@ -47,9 +47,8 @@ BOE_RESULT CBOE_Job::AddBatchArg(const BOE_BATCH_ARG& port)
     return BOE_RSLT_SUCCESS;
 }
 
-// Requests an operation from the job thread, and returns without waiting for its end. Returns BOE_RSLT_BUSY if the last
-// operation of this job has not ended, or if another job is using a different firmware file of the same name (see
-// FileName.h). The caller must hold m_StateLock.
+// Requests an operation from the job thread, and does not wait for its end. Returns BOE_RSLT_BUSY if the job is
+// running, or if another job has reserved its file name. The caller must hold m_StateLock.
 BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
 {
     if (m_Cancelled)
@@ -159,10 +158,8 @@ bool CBOE_Job::HasRunCopyPhase()
     return m_CopyPhasesDone != 0;
 }
 
-// Updates the state of the job at the end of a phase. wasLastPhase says whether this was the last phase of the
-// requested operation. After the last phase, the job accepts the next request.
-//
-// Returns false if the job has been cancelled. The caller must then not report the end of the phase to the callback.
+// Called at the end of a phase. After the last phase of an operation, the job accepts the next request. Returns false
+// if the job has been cancelled: the callback must then not receive the end of the phase.
 bool CBOE_Job::FinishPhaseUnlessCancelled(bool wasCopyPhase, bool wasLastPhase)
 {
     const std::lock_guard lock(m_StateLock);

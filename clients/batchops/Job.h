@@ -1,11 +1,10 @@
-// The base class of all batch jobs. It runs the phases of a job, and pauses, resumes and cancels the job.
+// The base class of all batch jobs.
 //
-// Each job has a job thread, which runs the phases (see boe.h). In each phase, this thread starts worker threads, which
-// process several hosts at the same time. Functions such as CancelBatchJob() only change the state of the job. The
-// workers check this state before each step, for example before each port.
+// The job thread runs the phases of a job (see boe.h), and starts worker threads, which process several hosts at the
+// same time. Functions such as CancelBatchJob() only change the state of the job, which the workers check before each
+// step.
 //
-// The job thread owns a shared_ptr to the job, so the job exists until this thread has ended. Therefore a callback can
-// close its own job.
+// The job thread owns a shared_ptr to the job, so that a callback can close its own job.
 #pragma once
 
 #include <functional>
@@ -14,8 +13,8 @@
 
 class CBOE_Job : protected CRizThreadPool, public std::enable_shared_from_this<CBOE_Job> {
 public:
-    // Reads the file, and starts the job thread, which waits for operations until the job is cancelled. Returns false
-    // only if the system cannot create a thread, and not if the file cannot be read.
+    // Reads the file, and starts the job thread. Returns false if the system cannot create a thread, but not if the
+    // file cannot be read.
     bool CreateBatchJob(const char* fileName);
     void SetJobId(uint32_t id) { m_JobId = id; }  // must be called before other threads can use the job
     uint32_t GetJobId() const { return m_JobId; }
@@ -52,8 +51,7 @@ protected:
 
     // ---- Functions for derived classes
 
-    // Calls work(host) for each host of the job, on up to `workers` threads. Each thread takes the next host when it is
-    // free. Returns when all of these threads have ended. If workers is 0, the function does nothing.
+    // Calls work(host) for each host of the job, on up to `workers` threads, and waits for the end of these threads.
     void ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work);
     // Calls DoHbaDownload() for each port of the host, one after the other.
     void WriteToPortsOfHost(const CBoeHost& host);

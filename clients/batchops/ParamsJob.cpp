@@ -13,9 +13,8 @@ void CBOE_DpDl_Job::ReadOrImportFile(const char* fileName)
     m_Params = ReadParamList(fileName);
 }
 
-// Returns the entries of the file. Each entry is a text "name=value". The header of the file contains the number of
-// entries, and any further text is ignored. Returns nullopt if the file cannot be read, or is too short to contain the
-// header.
+// Returns the entries of the file, such as "name=value". Returns nullopt if the file cannot be read, or is too short
+// for its header.
 std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fileName)
 {
     std::string content;
@@ -54,8 +53,8 @@ void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
         ReportEventToCallback(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
 }
 
-// Sets one parameter for a port, and reports a failure. Returns true if the parameter was set. Also returns true if the
-// driver does not have this parameter, because a file can contain parameters for several versions of the driver.
+// Sets one parameter for a port, and reports a failure. An unknown parameter is no failure, because a file can contain
+// parameters for several versions of the driver.
 bool CBOE_DpDl_Job::SetParam(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host)
 {
     const int flags = SET_PARAM_PERMANENT | (port.isGlobal ? SET_PARAM_GLOBAL : 0);

@@ -76,8 +76,8 @@ void CHbaList::TerminateDiscovery()
     m_expiryThread.Terminate();
     m_fillThread.Terminate();
     {
-        // Clear this list before HBADisc_Terminate() clears the list of the discovery client. In the reverse order, a
-        // running handlePush() would not find the ports any more, and would report all of them as missing.
+        // Clear this list before HBADisc_Terminate() clears the list of the discovery client. Otherwise a running
+        // handlePushFromDaemon() could report all ports as missing.
         const std::lock_guard lock(m_listLock);
         m_entries.clear();
         m_registered = m_started = false;
@@ -115,8 +115,8 @@ CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
     return found == m_entries.end() ? nullptr : &found->second;
 }
 
-// Returns whether the callback can receive the port that `record` describes. A callback of an older version receives
-// shorter records, which have no fields for converged ports, and no field for the IPv6 address of a host.
+// Returns whether the callback can receive this port. The records of older callbacks have no fields for converged ports
+// and IPv6 addresses.
 bool CHbaList::canCallbackReceivePort(const hba_discovery_info_V3& record) const
 {
     // If a port can be managed only through a remote host, the program must know the IP address of this host.
@@ -148,8 +148,8 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePushFromDaemon(uint32_t reason)
 {
-    // RemoveHosts() sets this flag, and then starts a discovery cycle. Read the flag before anything else: if
-    // RemoveHosts() sets it only later, while this function is already running, this push belongs to an earlier cycle.
+    // Read this flag before anything else: if RemoveHosts() sets it while this function is running, the push belongs to
+    // a cycle before the removal.
     const bool wasRemovingHosts = m_removesMissingPortsAtOnce;
     std::unique_lock lock(m_listLock);
     if (!m_registered)

@@ -1,7 +1,7 @@
-// The cached list: a list of the discovered ports, which this library keeps in the process of the program that uses it.
-// The library compares each new list of the discovery client with the cached list, and reports the changes.
+// The cached list: a list of the discovered ports in the process of the program that uses this library. The library
+// reports the changes of this list to the program.
 //
-// Three threads change the list, and lock it while they do so:
+// Three threads lock and change the list:
 //   - After BuildNewList(), the fill thread adds all ports.
 //   - After each push of the daemon, a thread of the discovery client updates the list.
 //   - The expiry thread removes ports that discovery has not found for a certain time.
@@ -20,9 +20,8 @@
 
 namespace cachedlist {
 
-// The callback function and the user data that the calling program has passed to HBAList_EnumHbas(), or to one of its
-// later versions. hbalist.h defines five types of callback functions, which receive different records. Calling a
-// ListCallback without a function does nothing.
+// The callback function and the user data of the calling program. hbalist.h defines five types of callback functions,
+// which receive different records. The function can be missing.
 class ListCallback {
 public:
     ListCallback() = default;
@@ -46,17 +45,16 @@ private:
     void* m_userData = nullptr;
 };
 
-// A setting of discovery: the time between two in-band cycles, or between two out-of-band cycles. The object stores the
-// value that this process has last read or set. Other processes can change the setting meanwhile.
+// The time between two in-band or two out-of-band cycles of discovery, as this process has last read or set it. Other
+// processes can change it.
 class DiscoveryInterval {
 public:
     explicit DiscoveryInterval(const IntervalSetting& setting);
 
     uint32_t cachedSeconds() const { return m_seconds; }
     uint32_t defaultSeconds() const { return m_defaultSeconds; }
-    // Returns the interval that HBAList_GetDiscoveryIntervalInfo() reports: the stored value, or the default if the
-    // stored value is less than MIN_INTERVAL. So the default is also reported for 0, although 0 is an allowed value and
-    // means that cycles run only on request.
+    // Returns the stored value, or the default if the value is less than MIN_INTERVAL. This includes the allowed value
+    // 0 (cycles only on request).
     uint32_t cachedSecondsOrDefault() const;
     // Reads the setting, and stores its value in this object. Returns the value, or the default if the value is not
     // allowed.
@@ -84,9 +82,9 @@ public:
 
     void DoDiscoveryNow();
     void KillDiscoveryCycle();
-    // Removes hosts by calling remove(index) for each index from 0 to count - 1. remove returns whether it has removed
-    // the host with this index. Then the function starts a discovery cycle. At its end, the ports of these hosts are
-    // removed from the list, without waiting for the expiration time. Returns true if any host was removed.
+    // Calls remove(index) for each index from 0 to count - 1, which returns whether it has removed this host. Then
+    // starts a discovery cycle, at whose end the ports of these hosts are removed from the list. Returns true if any
+    // host was removed.
     bool RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove);
 
     void SetUndiscoveredHbaExpirationTime(int32_t seconds);
@@ -134,9 +132,7 @@ private:
     std::atomic<bool> m_onDemandPending = false;  // whether a cycle of DoDiscoveryNow() is still running
     std::atomic<int> m_runningRemovals = 0;       // the number of threads that are running RemoveHosts()
 
-    // RemoveHosts() removes hosts from the host list, and then starts one more discovery cycle. This cycle does not
-    // find the ports of these hosts any more, so they can be removed from the cached list. The next three members
-    // control this cycle after the removal.
+    // The next three members control the discovery cycle that RemoveHosts() starts after the removal.
 
     // True from the removal of hosts until the cycle after the removal has ended. Meanwhile, missing ports are removed
     // from the cached list at once, without waiting for the expiration time.
@@ -148,8 +144,8 @@ private:
     std::atomic<bool> m_isCycleAfterRemovalDue = false;
 };
 
-// Returns the cached list of this process. It is created at the first call, and never destroyed, because its threads
-// may still be running when the process ends. A forked child gets a new list.
+// Returns the cached list of this process, which is never destroyed, because its threads may still be running at the
+// end. A forked child gets a new list.
 CHbaList& g_HbaList();
 
 }  // namespace cachedlist

@@ -137,9 +137,8 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
 // Then the expiry thread calls this function again when the running cycle has ended.
 void CHbaList::startDiscoveryCycleAfterHostRemoval()
 {
-    // If this flag is set when the running cycle ends, handlePushFromDaemon() wakes the expiry thread, which repeats
-    // the request. The running cycle can end at any time, so set the flag before the request, and clear it if the
-    // request was not refused.
+    // Set this flag before the request, because the running cycle can end at any time, and handlePushFromDaemon() then
+    // checks the flag.
     m_isCycleAfterRemovalRefused = true;
     if (HBADisc_StartDiscoveryCycle())
         m_isCycleAfterRemovalRefused = false;

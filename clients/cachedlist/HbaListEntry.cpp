@@ -67,8 +67,8 @@ static bool updateProxyIp(RM_IP_INFO& cached, const RM_IP_INFO& newer)
     return true;
 }
 
-// Updates the data of the port, and returns whether they have changed. Updates only the fields that are listed below.
-// Other fields, such as the manufacturer, keep the value that they had when the port was added.
+// Updates the fields that are listed below, and returns whether they have changed. Other fields, such as the
+// manufacturer, keep their first value.
 bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool includesProxyIp)
 {
     hba_discovery_info_V3& cached = m_discInfo;
@@ -164,9 +164,8 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
         vport.targetCount = uint32_t(targets.back().size());
     }
 
-    // Compare the virtual ports by their names, because their order can differ. VPortChange::Ports means that the
-    // number of virtual ports has changed. If a virtual port has been replaced by another one, their number is the
-    // same. So this counts as a change of the targets (see HBALIST_VPORT_TARGETS_CHANGED).
+    // Compare the virtual ports by their names, because their order can differ. A replaced virtual port counts as a
+    // change of the targets (see HBALIST_VPORT_TARGETS_CHANGED).
     VPortChange change = vports.size() == m_vports.size() ? VPortChange::None : VPortChange::Ports;
     for (size_t i = 0; i < m_vports.size() && change == VPortChange::None; ++i) {
         const auto found = std::ranges::find(vports, m_vports[i].wwpn, &discovery_vport_info::wwpn);
@@ -183,9 +182,8 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
 
 // ---- Data of converged ports
 
-// Updates the names of an iSCSI function in this entry. Returns true if the names were read for the first time, or if
-// initiatorName or alias has changed. An administrator can change these two names. The third name, defaultName, comes
-// from the adapter. The entry keeps the defaultName that it has read first.
+// Returns true if the names were read for the first time, or if an administrator has changed initiatorName or alias.
+// The third name, defaultName, comes from the adapter, and is read only once.
 bool CHbaListEntry::iSCSINamesUpdate()
 {
     discovery_iscsi_names names{};

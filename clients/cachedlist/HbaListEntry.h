@@ -22,10 +22,8 @@ public:
     const HBA_NAME& name() const { return m_discInfo.info.wwpn; }
     bool operator<(const CHbaListEntry& other) const { return name() < other.name(); }
 
-    // Each of these functions updates a part of the entry, and returns whether this part has changed. record is the new
-    // record of the port. The functions read targets, virtual ports and other lists from discovery. Call them during
-    // the iteration over the discovered ports, while this port is the current one. Then discovery finds the port
-    // without a search.
+    // Each of these functions updates a part of the entry, and returns whether this part has changed. Call them while
+    // the iteration over the discovered ports is at this port. Discovery then finds its data without a search.
     bool HbaInfoUpdate(const hba_discovery_info_V3& record, bool includesProxyIp);
     bool TargetUpdate(const hba_discovery_info_V3& record);
     enum class VPortChange { None, Ports, Targets };
@@ -38,8 +36,7 @@ public:
     template <typename Record>
     Record createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vportTargets);
 
-    // The time of the latest list update that has found this port. For an undiscovered port, this is the time of the
-    // first update that has not found it. The port expires a certain period after this time.
+    // The time of the latest list update that has found this port, or of the first update that has not found it.
     Clock::time_point expirationStart;
     uint64_t lastSeenPass = 0;  // the number of the latest list update that found this port
     bool undiscovered = false;  // whether discovery does not find this port any more

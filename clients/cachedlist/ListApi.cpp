@@ -148,8 +148,8 @@ int HBAList_StartAddMultipleOOBHosts()
     return HBADisc_AddOOBHostA(announcement);
 }
 
-// Removes hosts from the host list, and their ports from the cached list. Returns 0 if any host was removed, and 1 if
-// no host was removed. In contrast to this, remove(), which removes a single host, returns 1 after success.
+// Removes hosts from the host list, and their ports from the cached list. Returns 0 after success. In contrast,
+// remove() returns 1 after success.
 template <typename Host>
 static int removeHosts(Host** hosts, uint32_t count, int (*remove)(Host*))
 {

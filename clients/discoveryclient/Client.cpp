@@ -181,9 +181,8 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
     }
 }
 
-// Ends the client threads of this session and of earlier sessions. Normally the daemon closes the connections of these
-// threads when they have unregistered, which ends the threads. In case the daemon hangs, the function also shuts down
-// the connections itself.
+// Ends the client threads of this session and of earlier sessions. Normally the daemon closes their connections, but it
+// may hang, so this function also shuts them down.
 void DiscoveryClient::endClientThreads(uint32_t endedSession)
 {
     std::unique_lock lock(m_lock);

@@ -1,5 +1,5 @@
-// The client of the discovery daemon. It stores the list of ports that the daemon has sent last, and runs the threads
-// that receive new lists. After each discovery callback, the daemon sends the complete list. Such a message is a push.
+// The client of the discovery daemon. It stores the latest list of ports, and runs the threads that receive new lists
+// (pushes).
 #pragma once
 
 #include <atomic>
@@ -26,25 +26,22 @@ enum ClientState : uint32_t {
 class DiscoveryClient {
 public:
     DiscoveryClient();
-    // Returns the client object of this process. A forked child gets a new object at its first call. If discovery was
-    // running in the parent, the new object opens the log of the client (see SocketLog.h), and begins in the same state
-    // as after Startup().
+    // Returns the client object of this process. A forked child gets a new object. If discovery was running in the
+    // parent, it is also started in the child.
     static DiscoveryClient& get();
 
-    // Reads the first list from the daemon. After that, the client threads register with the daemon. If no daemon is
-    // running, the function starts one. Returns false if the list could not be read, or if Terminate() was called
-    // meanwhile.
+    // Reads the first list from the daemon, and starts the daemon if necessary. Returns false if the list could not be
+    // read, or if Terminate() was called meanwhile.
     bool Startup();
-    // Ends all registrations and clears the list. Waits until the client threads have ended, so that no callback runs
-    // afterwards. Waits no longer than THREAD_END_LIMIT, and not at all if it is called from a callback.
+    // Ends all registrations, clears the list, and waits for the end of running callbacks: up to THREAD_END_LIMIT, but
+    // not at all if it is called from a callback.
     void Terminate();
     // Starts a client thread, which registers with the daemon, and calls the callback when the daemon has sent a new
     // list (a push). All client threads use the callback that was registered last.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
 
-    // Waits until the daemon has accepted all registrations, but not longer than REGISTRATION_LIMIT. Call this function
-    // before you request a discovery cycle. The daemon sends the push at the end of the cycle only to registered
-    // clients, so a client that registers too late could miss this push.
+    // Waits up to REGISTRATION_LIMIT until the daemon has accepted all registrations. Call this before you request a
+    // discovery cycle: only registered clients receive the push at its end.
     void waitUntilRegisteredWithDaemon();
 
     // Returns the current list. It is empty before Startup() and after Terminate(). A forked child continues with the
@@ -85,9 +82,8 @@ private:
     int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
     void handlePushFromDaemon(uint32_t session, Push push, bool isFirstPush);
     bool clearCompletedRequests(uint32_t reason, bool isFirstPush);
-    // Replaces the current list, and returns the former list, so that the caller can compare them. `listNumber` is the
-    // number of the new list (see m_lastListNumber). If the current list has a higher number, or if Terminate() has
-    // been called meanwhile, the function changes nothing and returns null.
+    // Replaces the current list, and returns the former list. Does nothing and returns null if the current list is
+    // newer than `listNumber`, or if Terminate() has been called meanwhile.
     DiscoveryListPtr UpdateDiscoveryLists(uint32_t session, uint64_t listNumber, DiscoveryListPtr list);
     void DoCallBack(uint32_t session, uint32_t pushReason, bool completesRequest);
 
@@ -104,12 +100,10 @@ private:
     static thread_local const DiscoveryClient* m_clientOfThread;
 
     std::atomic<uint32_t> m_state = 0;  // ClientState bits
-    // The number of the current session. Terminate() ends the session, and the next session begins. Each thread and
-    // each request belongs to the session in which it has begun, and must stop when this session has ended.
+    // Terminate() ends a session. Threads and requests must stop when the session in which they have begun has ended.
     std::atomic<uint32_t> m_session = 0;
-    // The number of the latest list. UpdateDiscoveryLists() compares these numbers, so that an older list never
-    // replaces a newer list. If this process requests a list, the list gets its number before the request. A pushed
-    // list gets its number when it has arrived.
+    // An older list must never replace a newer one. So a requested list gets its number before the request, and a
+    // pushed list when it has arrived.
     std::atomic<uint64_t> m_lastListNumber = 0;
 
     std::mutex m_lock;                 // guards the members below; not held during socket I/O or callbacks

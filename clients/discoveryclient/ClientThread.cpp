@@ -68,8 +68,8 @@ Descriptor DiscoveryClient::waitForDaemonAndReconnect(uint32_t session)
     return Descriptor();
 }
 
-// Reads the registration id from this connection, and then handles pushes until the connection is lost or Terminate()
-// is called. Returns false if this process already has too many registrations. The thread must then end.
+// Handles pushes until the connection is lost or Terminate() is called. Returns false if this process already has too
+// many registrations: the thread must then end.
 bool DiscoveryClient::receivePushesFromDaemon(Registration& registration, Descriptor socket, bool isReconnect)
 {
     setConnection(registration.pushConnection, std::move(socket));
@@ -90,10 +90,8 @@ bool DiscoveryClient::receivePushesFromDaemon(Registration& registration, Descri
     return accepted;
 }
 
-// Called after the thread has connected to another daemon. If this process is still waiting for a push that reports the
-// end of a request, this push may have been lost with the former connection. The function then requests a discovery
-// cycle, because the daemon sends another push at the end of each cycle. Do not wait for a scheduled cycle instead,
-// because scheduled cycles can be switched off.
+// After a reconnection, the push that reports the end of an earlier request may be lost. So the function requests a
+// discovery cycle, which causes another push. Scheduled cycles can be switched off.
 void DiscoveryClient::requestDiscoveryCycleIfReplyPending()
 {
     if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
@@ -103,9 +101,8 @@ void DiscoveryClient::requestDiscoveryCycleIfReplyPending()
         readn(socket.get(), &isNewCycle, sizeof isNewCycle);
 }
 
-// Reads the current list of the daemon. The list may have changed before this thread has registered, and the next push
-// can take long if scheduled cycles are switched off. After a failure, the function tries again until a push arrives,
-// because a push contains the current list.
+// Reads the current list of the daemon, which may have changed before the registration. After a failure, tries again
+// until a push arrives, because a push contains the current list.
 void DiscoveryClient::refreshPortListWithRetries(Registration& registration)
 {
     pollfd pushSource{registration.pushConnection.get(), POLLIN, 0};
@@ -123,9 +120,8 @@ static bool haveSamePorts(const DiscoveryList& first, const DiscoveryList& secon
     return std::ranges::equal(first, second, {}, bytes, bytes);
 }
 
-// Waits for the requested list, but only until a push arrives. Returns true if the list has arrived. It is not enough
-// to wait for the list: a daemon that has run out of file descriptors does not reply to the request, but still sends
-// pushes.
+// Returns false if a push arrives before the requested list. A daemon that has run out of file descriptors does not
+// reply to the request, but still sends pushes.
 static bool waitForListUnlessPushComesFirst(const Descriptor& listConnection, const Descriptor& pushConnection)
 {
     constexpr int NO_TIME_LIMIT = -1;
@@ -183,11 +179,8 @@ bool DiscoveryClient::readRegistrationId(const Descriptor& socket, RegistrationI
     return true;
 }
 
-// Stores the id that the daemon has assigned to this registration. Despite its name, the function does not add the
-// registration to m_registrations: RegisterCallBack() has already done this.
-//
-// Returns 0, or -1 if this process already has MAX_REGISTRATIONS registrations. A thread that registers again after a
-// reconnection has already been counted, so it always succeeds.
+// Stores the id that the daemon has assigned to this registration. Returns -1 if this process already has
+// MAX_REGISTRATIONS registrations. A registration that only gets a new id is not counted again.
 int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
 {
     std::lock_guard lock(m_lock);
@@ -203,9 +196,8 @@ int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
 
 // ---- Pushes
 
-// Receives and handles pushes until the connection is lost or Terminate() is called. Returns -1 if a push could not be
-// received completely, for example because Terminate() has closed the connection. Returns 0 if Terminate() was called
-// between two pushes.
+// Handles pushes until the connection is lost or Terminate() is called. Returns 0 if Terminate() was called between two
+// pushes, and otherwise -1.
 int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool isReconnect)
 {
     for (bool isFirstPush = true; !hasSessionEnded(registration.session); isFirstPush = false) {
@@ -215,8 +207,8 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
                 LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
             return -1;
         }
-        // A directed update reads a single port again. The push that reports the end of this update may have been lost
-        // with the former connection. So the first push after a reconnection also counts as the end of the update.
+        // The push at the end of a directed update may have been lost with the former connection. So the first push
+        // after a reconnection replaces it.
         if (isFirstPush && isReconnect && m_state & STATE_DIRECTED)
             push.reason |= DISC_REASON_DIRECTED;
         handlePushFromDaemon(registration.session, std::move(push), isFirstPush);
@@ -225,8 +217,7 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
 }
 
 // Stores the pushed list, and calls the callback. Ignores a push that reports neither a change nor the end of a
-// request. A push completes a request of this process if clearCompletedRequests() returns true. isFirstPush is true for
-// the first push after a registration.
+// request.
 void DiscoveryClient::handlePushFromDaemon(uint32_t session, Push push, bool isFirstPush)
 {
     if (hasSessionEnded(session))  // after Terminate(), the next Startup() may already use m_state
@@ -245,15 +236,13 @@ void DiscoveryClient::handlePushFromDaemon(uint32_t session, Push push, bool isF
         DoCallBack(session, push.reason, completesRequest);
 }
 
-// Clears the state bits of the requests that this push completes. Returns whether there was such a request. There are
-// two kinds of requests:
-// - STATE_PENDING: a start or a directed update. The next push completes it, whatever its reason is.
-// - STATE_FORCED_CYCLE: a requested cycle. Only a push with DISC_REASON_FORCED completes it. The first push after a
-//   registration also does so, because this thread may have missed the push at the end of the cycle.
+// Clears the state bits of the requests that this push completes, and returns whether there was such a request:
+// - STATE_PENDING: a start or a directed update. Any push completes it.
+// - STATE_FORCED_CYCLE: a requested cycle. A push with DISC_REASON_FORCED completes it. So does the first push after a
+//   registration, because the push at the end of the cycle may have been missed.
 //
-// While this process is still waiting for a requested cycle, the function returns false, even if the push completes
-// another request. Otherwise the callback would receive DISC_REASON_FORCED, and the program would believe that the
-// cycle has ended.
+// Returns false while a requested cycle is still running. Otherwise the callback would receive DISC_REASON_FORCED too
+// early.
 bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
 {
     uint32_t completed = STATE_PENDING;
@@ -265,11 +254,8 @@ bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
     return hasCompletedRequest && !isWaitingForCycle;
 }
 
-// Returns the reason to pass to the callback, or 0 if the callback must not be called. The returned reason, the mask of
-// the callback and pushReason consist of HbaDiscReason bits. completesRequest says whether the push completes a request
-// of this process.
-//
-// A callback can receive more than its mask contains. Existing programs may rely on this, so do not change it.
+// Returns the reason to pass to the callback, or 0 if the callback must not be called. A callback can receive more than
+// its mask contains. Existing programs may rely on this, so do not change it.
 static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool completesRequest)
 {
     const uint32_t everyBit = mask & DISC_REASON_EVERY;

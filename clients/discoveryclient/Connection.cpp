@@ -38,9 +38,8 @@ pid_t GetDiscServerPid()
     return findDaemon(Parent::PROCESS_1);
 }
 
-// Sends a request to the management agent on this host, which then starts the daemon. This is necessary if secure
-// management is enabled: members of the management groups may then use the daemon, but without the agent, only root
-// could start it.
+// Lets the management agent start the daemon. Under secure management, members of the management groups can use the
+// daemon, but only root can start it.
 static bool startDaemonByAgent()
 {
     uint16_t port;
@@ -60,10 +59,8 @@ static bool startDaemonByAgent()
     return true;
 }
 
-// Starts the daemon with its start script, and returns whether the script has succeeded. The daemon can fail to start
-// even if the script succeeds. The caller notices this failure when it tries to connect. This function cannot use
-// GetDiscServerPid() to check whether the daemon is running: GetDiscServerPid() finds only children of process 1, and
-// on some systems, the daemon has another parent.
+// Returns whether the start script has succeeded. The daemon can fail nevertheless, which the caller notices when it
+// tries to connect. Do not check this with GetDiscServerPid(), which does not find the daemon on some systems.
 static bool startDaemonByScript()
 {
     if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
@@ -83,8 +80,8 @@ static bool startDaemon()
 
 // ---- Connecting
 
-// Returns true if the process at the other end of the connection belongs to root or to the user of this process. While
-// no daemon is running, any user can create a socket at DAEMON_SOCKET, and requests may contain passwords.
+// Returns true if the daemon belongs to root or to the user of this process. Requests may contain passwords, and any
+// user can create a socket at DAEMON_SOCKET while no daemon is running.
 static bool isPeerTrusted(const Descriptor& socket)
 {
     uid_t user;
@@ -94,9 +91,8 @@ static bool isPeerTrusted(const Descriptor& socket)
     return false;
 }
 
-// Connects to the daemon's socket, and returns false on failure. If socket is then empty, the system cannot create
-// sockets, and the caller should not try again. `root` is the path to the root directory of the daemon, or empty if the
-// daemon has the same root directory as this process.
+// Returns false on failure. If socket is then empty, the system cannot create sockets, and another attempt is useless.
+// `root` is the root directory of the daemon, if it differs from that of this process.
 static bool tryToConnectToDaemon(Descriptor& socket, const std::string& root = "")
 {
     socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -112,9 +108,8 @@ static bool tryToConnectToDaemon(Descriptor& socket, const std::string& root = "
     return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isPeerTrusted(socket);
 }
 
-// The daemon's socket is in /tmp. If the daemon or this process is a service with a private /tmp, they do not see the
-// same directory. Then this function connects to the socket in the daemon's own /tmp, which only root can do. If both
-// processes have the same /tmp, the function returns false.
+// The daemon's socket is in /tmp, but a service can have a private /tmp. This function connects to the socket in the
+// /tmp of the daemon, which only root can do. Returns false if both processes have the same /tmp.
 static bool connectThroughPrivateTmpOfDaemon(Descriptor& socket, pid_t daemonPid)
 {
     const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
@@ -123,10 +118,9 @@ static bool connectThroughPrivateTmpOfDaemon(Descriptor& socket, pid_t daemonPid
     return !isSameTmp && tryToConnectToDaemon(socket, root);
 }
 
-// Searches for the process of the daemon. If this process and the daemon have different /tmp directories, the function
-// connects to the socket in the /tmp of the daemon. The search is slow, because it reads all processes of the host.
-// While no daemon is running, each client thread calls this function twice a second. So after a failure, the function
-// does not search again for PROCESS_SEARCH_PAUSE.
+// Like connectThroughPrivateTmpOfDaemon(), but searches for the daemon first. This search reads all processes of the
+// host, and each client thread calls this function twice a second while no daemon is running. So a failed search is
+// repeated only after PROCESS_SEARCH_PAUSE.
 static bool findDaemonAndConnectThroughPrivateTmp(Descriptor& socket)
 {
     using Clock = std::chrono::steady_clock;
@@ -140,12 +134,10 @@ static bool findDaemonAndConnectThroughPrivateTmp(Descriptor& socket)
     return false;
 }
 
-// Connects to a daemon that may still be starting. After a failure, the function tries again as long as it finds a
-// process with the name of the daemon.
+// Connects to a daemon that may still be starting. Tries again as long as a process has the name of the daemon.
 //
-// Usually, the daemon is a child of process 1. On some systems, another process becomes its parent. So during the first
-// ATTEMPTS_WITH_ANY_PARENT attempts, the function accepts a process with any parent. After that, it only accepts a
-// child of process 1, because another process may just have the same name.
+// On some systems, the parent of the daemon is not process 1. So the first attempts accept any parent. Later attempts
+// do not, because another process may just have the same name.
 static bool connectToStartingDaemon(Descriptor& socket)
 {
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {

@@ -1,6 +1,5 @@
 // The public functions that read the discovered ports. HBADisc_GetFirstHba() and HBADisc_GetFirstHbaV3() begin an
-// iteration over the current list. Until the next iteration begins, all functions read the same list, even if the
-// daemon has sent a newer list meanwhile.
+// iteration. All functions read the list of this iteration, even if the daemon has sent a newer one.
 #include <pthread.h>
 
 #include <algorithm>
@@ -33,11 +32,10 @@ static const int gForkGuard =
 
 // ---- Iteration over the ports
 
-// Returns the address of the port's proxy host (see RmHost.h), or zeros if the IP address of the proxy host is missing.
+// Returns the address of the port's proxy host (see RmHost.h), or zeros if its IP address is missing.
 //
-// An address with HOST_IN_TABLE refers to a table of IP addresses, and each process has its own table. The daemon has
-// sent an address that refers to the daemon's table. So the function adds the IP address to the table of this process,
-// and returns an address that refers to this table.
+// An address with HOST_IN_TABLE refers to a table of IP addresses. Each process has its own table, so an address from
+// the daemon must be replaced.
 static HBA_NAME convertProxyHostForThisProcess(const hba_discovery_info_V3& port)
 {
     HBA_NAME host = port.proxyHost;
@@ -51,8 +49,8 @@ static HBA_NAME convertProxyHostForThisProcess(const hba_discovery_info_V3& port
 
 // Copies the port to a record of any version. The older, shorter records are the beginning of port.info.
 //
-// The caller must not hold gIteration.lock, because this function also locks the table of IP addresses. A thread that
-// calls fork() takes both locks, perhaps in the opposite order. The two threads could then wait for each other forever.
+// Do not hold gIteration.lock during a call. This function also locks the table of IP addresses, and fork() may take
+// both locks in the opposite order.
 template <typename Record>
 static void copyPortToRecord(const PushedPort& port, Record* record)
 {
@@ -68,9 +66,8 @@ template <typename Record>
 static int copyFirstPortAndCountPorts(Record* record)
 {
     Iteration& iteration = gIteration;
-    // Call currentList() before gIteration.lock is locked, because currentList() needs another lock. A thread that
-    // calls fork() takes both locks, perhaps in the opposite order. The two threads could then wait for each other
-    // forever.
+    // Call currentList() before gIteration.lock is locked. It needs another lock, and fork() may take both locks in the
+    // opposite order.
     const DiscoveryListPtr list = DiscoveryClient::currentList();
     std::unique_lock lock(iteration.lock);
     // The former list exists until the end of this function, so it is not destroyed while the lock is held.
@@ -134,9 +131,8 @@ int HBADisc_GetNextSystem(system_discovery_info*)
 
 // ---- Details of a port
 
-// Returns the port with this name, or null if no port has this name. Normally, a list contains each name only once. If
-// several ports have the same name, the function returns the current port of the iteration, or else the last one with
-// this name. The returned pointer keeps the list of the port in memory.
+// Returns the port with this name, or null. If several ports have this name, prefers the current port of the iteration,
+// and then the last one. The result keeps the list of the port in memory.
 static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
 {
     Iteration& iteration = gIteration;
@@ -220,8 +216,7 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME name, discovery_vf_addrs* addresses
         return 0;
     const uint32_t count = port->info.virtualFunctionCount;
     const uint32_t copied = std::min(count, capacity);
-    // If the daemon could not read all addresses, addressCount is less than virtualFunctionCount. In this case, the
-    // function copies no address, and addresses->count remains 0. The result only says whether the capacity is
+    // If the daemon could not read all addresses, copy none of them. The result only says whether the capacity is
     // sufficient.
     if (port->addressCount == count) {
         std::copy_n(port->addresses.begin(), copied, addresses->addresses);

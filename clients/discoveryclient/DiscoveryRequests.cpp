@@ -45,9 +45,8 @@ static Descriptor logIfNotConnected(const char* caller, Descriptor socket)
 
 // ---- Cycles
 
-// Does not pause the daemon, because other clients may need it. Instead, the callback of this process receives fewer
-// events until this process sends its next request: only the ends of its own earlier requests, and the ends of directed
-// updates.
+// Does not pause the daemon, because other clients may need it. Until the next request, the callback only receives the
+// ends of earlier requests and of directed updates.
 void HBADisc_PauseDiscovery()
 {
     DiscoveryClient::get().clearStateBits(STATE_CALLBACKS);
@@ -115,9 +114,8 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     const Descriptor socket = logIfNotConnected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
-    // From now on, this process waits for the end of a directed update (STATE_DIRECTED), and the next push from the
-    // daemon counts as the reply to this request (STATE_PENDING). The request also ends a pause that
-    // HBADisc_PauseDiscovery() has begun (STATE_CALLBACKS).
+    // The client now waits for the end of a directed update (STATE_DIRECTED), and for the next push (STATE_PENDING). A
+    // pause of HBADisc_PauseDiscovery() ends (STATE_CALLBACKS).
     client.setStateBits(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);

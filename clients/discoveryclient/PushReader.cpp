@@ -20,8 +20,8 @@ static constexpr struct {
     {"ERROR: ", "virtual function info"},
 };
 
-// Reads the next record of a push from the socket, and logs this. The daemon sends several records for each port: first
-// the port itself, and then for example a record for each target. `piece` is the kind of the record.
+// Reads the next record of a push from the socket. A push contains several records for each port: the port itself, its
+// targets, and so on.
 static bool readPushedRecord(const Descriptor& socket, PushPiece piece, void* data, size_t size)
 {
     const auto& texts = PIECE_TEXTS[int(piece)];

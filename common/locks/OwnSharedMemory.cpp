@@ -25,13 +25,10 @@ bool isSharedMemoryOwnedByRoot(const std::string& file)
     return lstat(getSharedMemoryPath(file).c_str(), &status) == 0 && isWritableOnlyByRoot(status);
 }
 
-// Replaces a file of another user. The function creates the new file under a temporary name, and then exchanges the two
-// files in one step. If it removed the old file first, the other user could create it again at once. A mount point
-// cannot be exchanged. It remains, because the administrator may have created it.
+// Replaces a file of another user. create(suffix) creates the new file under a temporary name. Then the two files are
+// exchanged in one step, because the other user could create a removed file again at once.
 //
-// create(suffix) creates the new file. Its name is `file` plus the suffix.
-//
-// Returns whether this call has replaced the file. The result is also false if another process of root has done this.
+// Returns false if another process of root has replaced the file, or if the file is a mount point.
 static bool replaceFileOfOtherUser(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
     // The exchange fails if the other user has just removed his file, and create() fails if he has created it again. So

@@ -1,11 +1,9 @@
 // Creates files in /dev/shm that only processes of root can change.
 //
-// Every user can create files in /dev/shm. So another user may already have created a file with the name that we need.
-// If root used this file, the other user could block our processes, or crash them by truncating the file. Therefore
-// root replaces such a file by its own.
+// Another user may already have created a file with the name that we need. This user could block or crash a process of
+// root that uses the file. So root replaces the file by its own.
 //
-// The parameter `file` of these functions is the name of the file in /dev/shm. For a semaphore "/name", this is
-// "sem.name".
+// The parameter `file` is the name of the file in /dev/shm. For a semaphore "/name", this is "sem.name".
 #pragma once
 
 #include <functional>
@@ -22,10 +20,9 @@ enum class CreateResult {
 };
 
 // Creates a file, unless root has already created it. create(suffix) must create a file whose name is `file` plus this
-// suffix, and fail if such a file exists (O_EXCL). The suffix is normally empty. It is not empty if another user has
-// created the file: the new file then first needs a temporary name, until it takes the place of the old file.
+// suffix, and fail if such a file exists (O_EXCL). The suffix is not empty if the new file must replace the file of
+// another user.
 //
-// The function replaces the file of another user only while it holds RootLock("shm"). So the caller must be root, and
-// must be able to create the file of this lock, which is in /run.
+// Only a process that can hold RootLock("shm") replaces such a file.
 CreateResult createSharedMemoryOwnedByRoot(const std::string& file,
                                            const std::function<bool(const std::string& suffix)>& create);

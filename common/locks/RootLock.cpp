@@ -68,9 +68,8 @@ static bool isSameFile(const char* path, int fd)
 static constexpr auto MAX_WAIT = 30s;
 static constexpr auto MAX_WAIT_OF_ROOT = 1s;  // how long root waits for the lock of the file itself, see below
 
-// Processes of root exclude each other with m_rootLock, which no other user can hold. They also lock the file itself,
-// because another user may be overwriting it in place. If they do not get this second lock in time, they continue
-// without it. They then replace the file, so that the other user's change has no effect.
+// Processes of root exclude each other with m_rootLock. They also try to lock the file itself, because another user may
+// be overwriting it. If this fails, they replace the file, so that the other user's change has no effect.
 FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WAIT)
 {
     if (m_rootLock.isBusy())
@@ -80,12 +79,11 @@ FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WA
     m_isHeld = isFileLocked || hasRootLock;
 }
 
-// Locks the file itself. While the function waits for the lock, another process may replace the file. So the function
-// then checks whether the path still leads to the locked file. If not, the function tries again. If the file does not
-// exist yet, the function locks its directory instead.
+// Locks the file itself, or its directory if the file is missing. Another process may replace the file during the wait.
+// So the function then checks whether the path still leads to the locked file.
 //
-// Root does not lock the directory, because every user could block him there. So the function returns false for root if
-// the file is missing. Then only m_rootLock protects the file.
+// Root never locks the directory, because every user could block him there. If the file is missing, only m_rootLock
+// protects it.
 bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
 {
     const auto end = Clock::now() + limit;

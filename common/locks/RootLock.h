@@ -5,9 +5,8 @@
 
 #include "common/Files.h"
 
-// Locks a file exclusively, like flock(), but waits only for a limited time. The limit is necessary because every user
-// who can open a file can lock it. Returns false if the file cannot be locked. errno then contains the reason:
-// EWOULDBLOCK if the time limit was reached.
+// Like flock(), but waits only for a limited time, because every user who can open the file can lock it. Returns false
+// if the file cannot be locked. errno is EWOULDBLOCK if the time limit was reached.
 bool lockFileWithin(int fd, std::chrono::milliseconds limit);
 
 // A lock between the threads and processes of root. Its file is /run/dovove-NAME.lock. Only root can open this file, so
@@ -20,9 +19,8 @@ public:
     RootLock& operator=(const RootLock&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // Returns whether another thread or process of root held the lock until the time limit. Returns false if the lock
-    // was acquired. Also returns false if the caller is not root, or if the lock file cannot be opened, although the
-    // lock was not acquired then.
+    // Returns whether another thread or process of root held the lock until the time limit. Also returns false if the
+    // caller is not root, although there is no lock then.
     bool isBusy() const { return m_file && !m_isHeld; }
 
 private:
@@ -31,11 +29,10 @@ private:
 };
 
 // Prevents several threads or processes from changing the same file at the same time. Acquire this lock before you read
-// the file, and hold it until the new file is written. If the lock could not be acquired in time, do not write the
-// file.
+// the old file, and hold it until the new file is written.
 //
-// To prevent deadlocks, do not acquire the semaphore of a port or a second FileChangeLock while you hold this one. You
-// may already hold a FileLock of Semaphores.h.
+// To prevent deadlocks, do not acquire the semaphore of a port or a second FileChangeLock meanwhile. You may already
+// hold a FileLock of Semaphores.h.
 class FileChangeLock {
 public:
     explicit FileChangeLock(const char* path);

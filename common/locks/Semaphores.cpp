@@ -40,13 +40,13 @@ struct Port {
     unsigned handle() const { return unsigned(semaphore.handle()); }
 };
 
-// For each port, this array counts how often the thread has acquired the port without its semaphore. Such an
-// acquisition succeeds in two cases: the process has given up the rights of root, or the driver has given the board
-// number to another port. Without this count, releasePort() could release a semaphore that another thread holds.
+// Counts how often this thread has acquired each port without its semaphore: the process is no longer root, or the
+// driver has given the board number to another port. Otherwise releasePort() could release the semaphore of another
+// thread.
 thread_local unsigned gAcquisitionsWithoutSemaphore[BOARD_LIMIT];
 
-// The list of ports. Threads may still use a port when the library is closed, or when the process ends. Therefore they
-// copy the entry of the port, and the table is never destroyed.
+// The list of ports. Threads may still use a port when the library is closed or the process ends. So they copy its
+// entry.
 struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
@@ -338,9 +338,8 @@ RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
     return releaseHbaSemaphore(port);
 }
 
-// Returns the ports that have the same serial number as this port, or none if the port is unknown. They are sorted by
-// board number, so that all processes acquire them in the same order. With different orders, two processes could wait
-// for each other until the time limit.
+// Returns the ports with the same serial number, or none if the port is unknown. All processes must acquire the ports
+// in the order of their board numbers. Otherwise two processes could wait for each other.
 static std::vector<Port> findPortsOfSameAdapter(HBA_NAME name, const char* function)
 {
     const auto requested = findPortByName(name);

@@ -7,9 +7,7 @@
 // - A thread that already holds a port cannot acquire it again.
 // - Waiting threads and processes get the port in the order in which they came.
 // - Any thread of the process can release the semaphore. A forked child does not hold the ports of its parent.
-// - If a process dies, its semaphores are released. SemaphoresNamed.h explains how.
-//
-// This file also declares locks for files that several programs change (see FileLock).
+// - If a process dies, its semaphores are released (see SemaphoresNamed.h).
 #pragma once
 
 #include <span>
@@ -21,7 +19,7 @@
 // The functions that acquire a semaphore return
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR_HBA_BUSY if another process still holds the port after 3 seconds,
-//   RM_STATUS_ERROR_INVALID_HANDLE if the board number is unknown, or if it now belongs to another port,
+//   RM_STATUS_ERROR_INVALID_HANDLE if the board number is unknown, or now belongs to another port,
 //   RM_STATUS_ERROR for any other failure.
 //
 // The functions that release a semaphore return
@@ -29,9 +27,8 @@
 //   RM_STATUS_ERROR_INVALID_HANDLE if the board number is not between 0 and 255,
 //   RM_STATUS_ERROR if the port is unknown, or if releasing fails.
 //
-// The word "Long" in a name has no meaning: these functions do the same as the functions without "Long", and do not
-// wait longer. Only releaseHbaSemaphoreByBoardNumberLong() differs: it returns RM_STATUS_ERROR_INVALID_HANDLE instead
-// of RM_STATUS_ERROR if the port is unknown.
+// The word "Long" in a name has no meaning. Only releaseHbaSemaphoreByBoardNumberLong() differs: it returns
+// RM_STATUS_ERROR_INVALID_HANDLE if the port is unknown.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS acquireHbaSemaphore(HBA_NAME port);
@@ -56,10 +53,9 @@ struct SemaphorePort {
     // semaphore has been acquired, because the wait can be long.
     bool (*isBoardUnchanged)(int board) = nullptr;
 };
-// Replaces the list of ports, and opens their semaphores. The port with board number n uses the semaphore
-// "/RizHbaSem_nnn". Ports with a board number above 255 have no semaphore, and are left out of the list. A thread that
-// already holds a port can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The port of this
-// semaphore is in the new list nevertheless.
+// Replaces the list of ports, and opens their semaphores. Ports with a board number above 255 have no semaphore, and
+// are left out. Threads can still release ports of the old list. Returns RM_STATUS_ERROR if a semaphore cannot be
+// opened, but its port is in the list nevertheless.
 RM_STATUS openSemaphoresOfPorts(std::span<const SemaphorePort> ports);
 
 // Holds the semaphore of a port as long as this object exists.
@@ -105,8 +101,7 @@ private:
 };
 
 // Named file locks. These functions return 1 for success and 0 for failure. RM_createSemaphore() returns
-// LOCK_DIRECTORY_MISSING if the directory of the lock files does not exist and cannot be created. This is always so
-// before RM_InitLib(), because the directory is not known yet.
+// LOCK_DIRECTORY_MISSING if the directory of the lock files cannot be created, and always before RM_InitLib().
 inline constexpr int LOCK_DIRECTORY_MISSING = 33;
 RM_API int RM_createSemaphore(int unused, const char* name, int* descriptor);
 RM_API int RM_acquireSemaphore(int descriptor);  // waits up to 5 seconds
@@ -117,9 +112,8 @@ RM_API int RM_closeSemaphore(int descriptor);
 #define HOST_LIST_LOCK "hbahost_lock"
 #define CIM_HOSTS_LOCK "hbacimhost_lock"
 
-// Holds a named file lock as long as this object exists. Waits up to 30 seconds. The limit is necessary because members
-// of the management groups can hold some of these locks too. Threads of the same process must use separate FileLock
-// objects.
+// Holds a named file lock as long as this object exists. Waits only 30 seconds, because members of the management
+// groups can hold some of these locks too. Threads must use separate objects.
 class FileLock {
 public:
     explicit FileLock(const char* name);

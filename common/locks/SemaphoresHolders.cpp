@@ -30,8 +30,8 @@ static constexpr const char* FILE_NAME = SHARED_MEMORY_NAME + 1;  // the name in
 // If a process dies while it holds a port, it does not wake the threads that wait for this port. So these threads check
 // at least this often whether the port is free.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
-// After this time, each waiting thread gives up. If a thread has been in the queue for a longer time, its process must
-// be suspended, for example by SIGSTOP. Other threads then need not wait for this thread.
+// Each waiting thread gives up after this time. If a thread has waited longer, its process must be suspended, for
+// example by SIGSTOP, and other threads need not wait for it.
 static constexpr auto MAX_WAIT = 3s;
 static constexpr size_t MAX_SPARE_DESCRIPTORS = 16;
 
@@ -53,8 +53,8 @@ static constexpr size_t FILE_SIZE =
 // ---- The file
 
 namespace {
-// The descriptors and the memory mapping that this process has for the port holders' file (see SemaphoresHolders.h). A
-// forked child closes the descriptors. Otherwise the child would keep the locks of its parent when the parent dies.
+// The descriptors and the memory mapping of the port holders' file. A forked child closes the descriptors. Otherwise it
+// would keep the locks of its parent when the parent dies.
 struct OpenFile {
     std::mutex mutex;  // prevents a fork between opening a descriptor and adding it to the list
     std::vector<int> descriptors;
@@ -81,12 +81,11 @@ static void closePortHoldersFileInChild()
 static const int gForkGuard =
     pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closePortHoldersFileInChild);
 
-// Opens the file that shows which processes hold which ports, and creates it if necessary. In this file, a process
-// locks the slot of each port that it holds (see SemaphoresHolders.h). Fails with EACCES if the file belongs to another
-// user.
+// Opens the port holders' file (see SemaphoresHolders.h), and creates it if necessary. Fails with EACCES if the file
+// belongs to another user.
 //
-// The returned descriptor is never 0, 1 or 2. A daemon may have closed its standard streams, which have these numbers.
-// Its output would then be written to the file.
+// The descriptor is never 0, 1 or 2. A daemon may have closed its standard streams, and its output would then be
+// written to the file.
 static Descriptor openPortHoldersFile(struct stat& status)
 {
     const auto create = [](const std::string& suffix) {
@@ -137,8 +136,8 @@ static void closeDescriptorOfPortHoldersFile(int descriptor)
     close(descriptor);
 }
 
-// Returns a spare descriptor of the port holders' file, or -1 if there is none. Closes the spare descriptors that are
-// useless now, because their file has been removed or replaced, or does not belong to the user of this process.
+// Returns a spare descriptor, or -1 if there is none. Closes spare descriptors whose file has been replaced or belongs
+// to another user.
 static int takeSpareDescriptorOfHoldersFile()
 {
     while (!gFile.spareDescriptors.empty()) {
@@ -203,17 +202,16 @@ static bool setFileLock(int file, short type, off_t start, off_t length = 1)
     return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 
-// Returns the offset of the byte that a waiting thread locks as its place in the queue (see SemaphoresHolders.h). The
-// lower 52 bits of the offset contain the time in microseconds, which is enough for 142 years. The upper bits contain
-// the number of the slot plus 1. Without this 1, the bytes for slot 0 could lie inside the file.
+// Returns the offset of the byte that a waiting thread locks (see SemaphoresHolders.h). The lower 52 bits contain the
+// time in microseconds. The upper bits contain the slot plus 1, so that the byte never lies inside the file.
 static off_t computeLockOffsetOfWaitingThread(unsigned slot, Clock::time_point arrival)
 {
     constexpr int TIME_BITS = 52;
     return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
 }
 
-// Each waiting thread locks one byte of the port holders' file. The offset of this byte stands for the time at which
-// the thread began to wait. So the function looks for a locked byte between the offsets of the two times.
+// A waiting thread locks a byte whose offset stands for the time at which it began to wait. So the function looks for a
+// locked byte between the offsets of the two times.
 bool SlotLock::hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::time_point before) const
 {
     const off_t start = computeLockOffsetOfWaitingThread(m_slotNumber, from);
@@ -223,9 +221,8 @@ bool SlotLock::hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::ti
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-// Adds this thread to the queue of the slot, unless it is already there. For this, the thread locks a byte whose offset
-// contains the time at which it began to wait. Threads that arrive later find this lock with
-// hasThreadThatBeganToWaitBetween(), and let this thread go first. If the process dies, the kernel removes the lock.
+// Adds this thread to the queue of the slot, unless it is already there. The thread locks a byte that
+// hasThreadThatBeganToWaitBetween() finds. If the process dies, the kernel removes this lock.
 void SlotLock::enterQueue(Clock::time_point arrival)
 {
     if (m_isInQueue)
@@ -235,8 +232,8 @@ void SlotLock::enterQueue(Clock::time_point arrival)
     setFileLock(m_file, F_RDLCK, computeLockOffsetOfWaitingThread(m_slotNumber, arrival));
 }
 
-// Waits until this thread can lock the slot of a port. To lock slot n, a thread locks byte n of the port holders' file.
-// While it waits, it has a place in the queue (see enterQueue()).
+// Waits until this thread can lock the slot of a port: slot n is byte n of the port holders' file. While the thread
+// waits, it has a place in the queue.
 SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
@@ -244,10 +241,8 @@ SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
         // Read this number before the attempt to lock the slot. If the slot is released after the attempt, the number
         // has changed, and FUTEX_WAIT below returns at once.
         const uint32_t releases = m_slot->releases;
-        // A thread tries to lock the slot only if no other thread has waited longer. There are two exceptions. A thread
-        // that has waited longer than MAX_WAIT does not count: its process must be suspended, because it would have
-        // given up otherwise. And at the end of its time, each thread tries once, so that a call without waiting time
-        // can get a free slot.
+        // Try to lock the slot only if no other thread has waited longer. Threads of suspended processes do not count
+        // (see MAX_WAIT). The last try ignores the queue, so that a call without waiting time can get a free slot.
         const bool isLastTry = now >= until;
         if (isLastTry || !hasThreadThatBeganToWaitBetween(now - MAX_WAIT, arrival)) {
             // This thread keeps its place in the queue while it holds the slot. The destructor releases the place and

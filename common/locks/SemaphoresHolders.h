@@ -1,16 +1,17 @@
 // The lock that a process holds while it uses a port. If the process dies, the kernel releases this lock.
 //
-// All processes of the host share one file, the port holders' file. It contains a slot for each semaphore: one for each
-// port, in the order of the board numbers, and one that a process holds while it rebuilds the initial ramdisk. After
-// these slots, the file contains a slot for the link test of each port. Link tests have no semaphore. To hold slot n, a
-// process locks byte n of the file. It uses a separate descriptor for each slot that it holds. So the lock also works
-// between threads, and any thread can release it.
+// All processes of the host share one file, the port holders' file. To hold slot n, a process locks byte n of this
+// file. The slots are:
+// - one for each port, in the order of the board numbers,
+// - one for rebuilding the initial ramdisk,
+// - one for the link test of each port.
 //
-// The kernel cannot wait for such a lock with a time limit. If a process only tried again and again, it might never get
-// a port that others use all the time. So there is a queue: each waiting thread also locks a byte far beyond the end of
-// the file. The offset of this byte is computed from the slot and from the time at which the thread began to wait. A
-// thread tries to lock the slot only if no other thread has waited longer. In between, it sleeps until the slot is
-// released.
+// Each lock has its own descriptor. So the lock also works between threads, and any thread can release it.
+//
+// The kernel cannot wait for such a lock with a time limit, and a process that only tried again and again might never
+// get a busy port. So there is a queue: each waiting thread also locks a byte far beyond the end of the file. The
+// offset of this byte contains the slot, and the time at which the thread began to wait. A thread tries to lock the
+// slot only if no other thread has waited longer.
 //
 // 32-bit and 64-bit processes can use the same file.
 #pragma once
@@ -47,9 +48,9 @@ public:
     // Returns whether this object is a copy in a forked child. The child does not hold the lock.
     bool isCopyInForkedChild() const;
 
-    // A slot also stores data that are kept when the lock is released: a flag which says that the semaphore is taken
-    // (see SemaphoresNamed.h), and the marks of the port (see SemaphoresMarks.h). These functions do nothing if this
-    // object does not hold the lock.
+    // A slot also stores data that remain when the lock is released: whether the semaphore is taken (see
+    // SemaphoresNamed.h), and the marks of the port (see SemaphoresMarks.h). Without the lock, these functions do
+    // nothing.
     bool isSemaphoreTaken() const;
     void setSemaphoreTaken(bool isTaken);
     std::optional<uint8_t> readCrashRecoveryMarks() const;

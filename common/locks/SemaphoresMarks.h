@@ -1,8 +1,7 @@
-// Marks on a port, which all processes can read. They say what must be repaired if a process dies or fails.
+// The marks on a port say what must be repaired if a process dies or fails. All processes can read them.
 //
-// Before a process brings a port into a temporary state, such as a test mode, it marks the port. It removes the mark
-// when the port works normally again. The marks remain when the process releases the port or dies. The next process
-// that acquires the port finds the remaining marks, and calls a function that brings the port back into service.
+// A process marks a port before it brings the port into a temporary state, such as a test mode, and removes the mark
+// afterwards. If a mark remains, the next process that acquires the port brings it back into service.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +16,8 @@ enum RecoveryMark : uint8_t {
     // SlotLock::FIRST_LINK_TEST_SLOT).
     IN_LINK_TEST = 0x10,
     RESET_DUE = 0x20,
-    // A download has written a kernel to the flash, but the adapter may still run its old kernel, and report the old
-    // version. So the next download cannot find out which kernel the flash contains, and must write the kernel again.
+    // A download has written a kernel to the flash, but the adapter may still run and report its old kernel. So the
+    // next download must write the kernel again.
     KERNEL_WRITTEN = 0x40,
 };
 
@@ -28,7 +27,6 @@ void clearCrashRecoveryMarks(int board, uint8_t marks);
 // Returns nullopt if this process does not hold the port, or if the marks cannot be read.
 std::optional<uint8_t> readCrashRecoveryMarks(int board);
 
-// Sets the function that brings a port back into service. If a process dies while a port is in a temporary state, such
-// as a test mode, the marks of the port remain. The next thread that acquires the port calls this function with these
-// marks. The function must end the states that the marks name, and then clear these marks.
+// Sets the function that brings a port back into service. The next thread that acquires a port with remaining marks
+// calls this function. It must end the states that the marks name, and then clear the marks.
 void setPortRecoveryFunction(void (*recover)(int board, uint8_t marks));

@@ -13,12 +13,10 @@
 using Clock = SlotLock::Clock;
 
 // While this mutex is locked, fork() waits. sem_open() and sem_close() use an internal lock of the C library. If
-// another thread held the internal lock during a fork, the child could never open a semaphore. So we call both
-// functions only while gForkDelay is locked.
+// another thread held it during a fork, the child could never open a semaphore. So call both functions only while
+// gForkDelay is locked.
 //
-// Two rules prevent deadlocks between gForkDelay and the other locks for which fork() waits:
-// - Release these locks before you lock gForkDelay.
-// - Do not lock another lock before you have released gForkDelay.
+// To prevent deadlocks with the other locks for which fork() waits, never hold such a lock together with gForkDelay.
 static std::mutex gForkDelay;
 // Called after each fork, in the parent and in the child
 static void unlockForkDelayMutex()
@@ -44,8 +42,8 @@ static int closeSemaphore(sem_t* semaphore)
     return sem_close(semaphore);
 }
 
-// Opens a semaphore, and creates it if it is missing. `slot` is the number of its slot in the port holders' file (see
-// SemaphoresHolders.h). The slot contains a flag that says whether a process has taken the semaphore.
+// Opens a semaphore, and creates it if it is missing. `slot` is its slot in the port holders' file (see
+// SemaphoresHolders.h), which also stores whether a process has taken the semaphore.
 static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
 {
     constexpr int EXISTING_ONLY = 0;
@@ -66,8 +64,8 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
         return created != SEM_FAILED && closeSemaphore(created) == 0;
     };
     const CreateResult result = createSharedMemoryOwnedByRoot(file, create);
-    // An older semaphore, which was removed, may have left its flag in the slot. So clear the flag. If another process
-    // has locked the slot, setSemaphoreTaken() does nothing, because only that process may change the flag.
+    // Clear the flag that an older, removed semaphore may have left in the slot. This does nothing if another process
+    // has locked the slot.
     if (result == CreateResult::Created)
         lock.setSemaphoreTaken(false);
     const bool isUsable = result == CreateResult::Created || result == CreateResult::UseExisting;
@@ -80,9 +78,8 @@ NamedSemaphore::NamedSemaphore(const char* name, unsigned slot,
                                void (*reportCloseFailure)(unsigned slot, uintptr_t handle))
     : m_slot(slot), m_isLockOnly(IS_32_BIT_PROCESS), m_isOwnedByRoot(geteuid() == 0)
 {
-    // A 32-bit process does not open the semaphore, because semaphores of 64-bit processes have another layout in
-    // memory. It uses only SlotLock, which locks the slot of this semaphore in the port holders' file (see
-    // SemaphoresHolders.h).
+    // Semaphores of 64-bit processes have another layout in memory. So a 32-bit process only locks the slot in the port
+    // holders' file (see SemaphoresHolders.h).
     sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreateSemaphore(name, slot);
     if (semaphore == SEM_FAILED)
         return;
@@ -124,9 +121,8 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
-    // Check the rights again, because another thread may have given up the rights of root during the wait for the slot.
-    // Without these rights, the process may have been unable to open the port holders' file. This must count as
-    // success, too.
+    // Check the rights again, because another thread may have given up the rights of root during the wait. The process
+    // may then have been unable to open the port holders' file.
     if (semaphore.m_isOwnedByRoot && !isRootOrCanBecomeRoot()) {
         m_lock.reset();
         return;
@@ -142,12 +138,12 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
         return ETIMEDOUT;
     if (m_lock->state() == SlotLock::State::Failed)
         return errno;  // set by the constructor of SlotLock
-    // If this process has not opened the semaphore, the lock of the slot is sufficient. Do not change the flag in the
-    // slot: it can say that a dead process has not released the semaphore.
+    // Without an open semaphore, the lock of the slot is sufficient. Do not change the flag in the slot: a dead process
+    // may not have released the semaphore.
     if (!m_semaphore)
         return m_lock->state() == SlotLock::State::NoFile ? ENOENT : 0;
-    // The flag in the slot says that a process has taken the semaphore. If the flag is already set, that process has
-    // died, because it no longer holds the lock of the slot. This process then takes the semaphore over.
+    // If the flag in the slot is already set, a process has died while it held the semaphore. This process then takes
+    // the semaphore over without waiting.
     if (!m_lock->isSemaphoreTaken()) {
         m_lock->setSemaphoreTaken(true);
         if (const int error = waitForSemaphore(m_semaphore.get(), until)) {
@@ -155,9 +151,8 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
             return error;
         }
     }
-    // The semaphore may still be free, although the flag in the slot says that it is taken: the previous holder may
-    // have died shortly before it took the semaphore, or shortly after it posted the semaphore. So this loop takes the
-    // semaphore as often as possible, until its value is 0.
+    // The semaphore may be free although the flag was set, if the previous holder died shortly before it took the
+    // semaphore, or shortly after it posted the semaphore. So reduce the value to 0.
     while (sem_trywait(m_semaphore.get()) == 0) {
     }
     return 0;
@@ -174,9 +169,8 @@ bool SemaphoreHold::release()
 {
     bool isPosted = true;
     if (m_semaphore && m_lock && !m_lock->isCopyInForkedChild()) {
-        // Do not post a semaphore whose value is already above 0. This can happen if another program held the semaphore
-        // and seemed to be dead, so that this process has taken the semaphore over. If the other program is still
-        // alive, it has posted the semaphore itself.
+        // Do not post a semaphore whose value is already above 0. Another program may have posted it after this process
+        // had taken it over, because the program seemed to be dead.
         int value = 0;
         sem_getvalue(m_semaphore.get(), &value);
         isPosted = value > 0 || sem_post(m_semaphore.get()) == 0;

@@ -1,20 +1,16 @@
-// Named semaphores that are released even if the process that holds them dies. There is one for each local port: a
-// process must hold it while it sends commands to the port.
+// Named semaphores that are released even if the process that holds them dies.
 //
 // Each semaphore has a slot in the port holders' file (see SemaphoresHolders.h). A process first locks this slot, and
-// then takes the semaphore. It releases them in the opposite order. Between users of this library, the lock of the slot
-// alone decides which process holds the port. The semaphore itself is for other programs that use the same port, and
-// for the case that the port holders' file cannot be used.
+// then takes the semaphore. Between users of this library, the lock of the slot is sufficient. The semaphore is for
+// other programs that use the same port, and for the case that the port holders' file cannot be used.
 //
-// The kernel releases the lock of a dead process, but not its semaphore. So the slot contains a flag which says that
-// the semaphore is taken. If a process gets the lock and finds this flag, the previous holder has died. The process
-// then does not wait for the semaphore, but takes it over from the previous holder.
+// The kernel releases the lock of a dead process, but not its semaphore. So a flag in the slot says that the semaphore
+// is taken. A process that gets the lock and finds this flag takes the semaphore over from the dead process.
 //
-// A process that has given up the rights of root for good does not acquire semaphores, and does not wait for them. It
-// can only read from the driver what every user can read.
-//
-// The 32-bit library does not use named semaphores, because their layout in memory is different in 64-bit processes. It
-// uses only the lock of the slot.
+// There are two exceptions:
+// - A process that has given up the rights of root for good acquires no semaphores. It can only read what every user
+//   can read.
+// - The 32-bit library uses only the lock of the slot, because semaphores have another layout in 64-bit processes.
 #pragma once
 
 #include <semaphore.h>
@@ -46,8 +42,8 @@ private:
     bool m_isOwnedByRoot = false;
 };
 
-// Holds a semaphore until release() is called or this object is destroyed. Any thread of the process may release it. A
-// forked child has a copy of this object, but does not hold the semaphore.
+// Holds a semaphore until release() is called or this object is destroyed. Any thread may release it. A copy in a
+// forked child does not hold the semaphore.
 class SemaphoreHold {
 public:
     SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit);

@@ -49,8 +49,8 @@ constexpr uint64_t SUBSTITUTION[BOXES][4] = {
     {0xD2846FB1A93E50C7, 0x1FD8A374C56B0E92, 0x7B419CE206ADF358, 0x21E74A8DFC90356B},
 };
 
-// Returns those bits of the value that the table lists, in the order of the table. The value has `width` bits. The
-// table counts them from the left: bit 1 is the highest bit.
+// Returns the bits that the table lists, in this order. The table counts the `width` bits of the value from the left:
+// bit 1 is the highest bit.
 template <size_t N>
 constexpr uint64_t permuteBits(uint64_t value, int width, const uint8_t (&table)[N])
 {
@@ -142,9 +142,8 @@ void RM_DesBase(const DesKey& key, uint32_t& left, uint32_t& right)
     exchangeBits(left, right, 4, 0x0F0F0F0F);
 }
 
-// Encrypts or decrypts one to three blocks. For a single block, this is standard triple-DES. Several blocks are mixed,
-// because the agents on remote hosts expect this: between the stages, the right half of each block is exchanged with
-// the left half of the next block.
+// Encrypts or decrypts one to three blocks with triple-DES. Several blocks are mixed between the stages, because the
+// agents expect this: the right half of each block is exchanged with the left half of the next block.
 void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uint8_t* output)
 {
     uint32_t halves[2 * MAX_BLOCKS];

@@ -14,14 +14,12 @@ enum CipherDirection { CIPHER_ENCRYPT = 0, CIPHER_DECRYPT = 1 };
 constexpr size_t USER_FIELD_SIZE = 32;
 constexpr size_t PASSWORD_FIELD_SIZE = 64;
 
-// Encrypts or decrypts data. keyIndex is a CipherKeyIndex, and direction is a CipherDirection. The length must be a
-// multiple of 8. input and output may be the same buffer. Returns RM_STATUS_OK, or RM_STATUS_ERROR_ENCRYPTION if the
-// length is wrong or the key cannot be read.
+// Encrypts or decrypts data. keyIndex is a CipherKeyIndex, and direction is a CipherDirection. input and output may be
+// the same. Returns RM_STATUS_ERROR_ENCRYPTION if the length is not a multiple of 8, or if the key cannot be read.
 RM_API RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint8_t* input, uint8_t* output);
 
-// Encrypts or decrypts the user and the password in place. The fields have USER_FIELD_SIZE and PASSWORD_FIELD_SIZE
-// bytes. Before encryption, the bytes after each text are filled with random data. Returns RM_STATUS_OK,
-// RM_STATUS_ERROR_CREDENTIALS if a text is missing or too long, or RM_STATUS_ERROR_ENCRYPTION.
+// Encrypts or decrypts the user and the password in place, in fields of USER_FIELD_SIZE and PASSWORD_FIELD_SIZE bytes.
+// Returns RM_STATUS_OK, RM_STATUS_ERROR_CREDENTIALS if a text is missing or too long, or RM_STATUS_ERROR_ENCRYPTION.
 RM_STATUS encryptCredentials(int direction, char* user, char* password);
 
 // Pointers to the CHAP secrets in an iSCSI request. Each secret has 16 bytes. A pointer is null if there is no such

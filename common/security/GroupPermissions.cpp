@@ -34,9 +34,8 @@ static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
 // ---- The management groups
 
-// Returns the id that a group had when it was given access, or an empty text. The settings note (see SettingsNote.h)
-// contains these ids. They are necessary because a group gets a new id if it is deleted and created again. The old id
-// can then belong to another group.
+// Returns the id that a group had when it was given access, or an empty text. If a group is deleted and created again,
+// it gets a new id, and the old id can belong to another group.
 static std::string readGroupIdFromNote(const char* group)
 {
     char id[32] = "";
@@ -77,8 +76,8 @@ static bool isExecutableFile(const struct stat& status)
     return S_ISREG(status.st_mode) && status.st_mode & EXECUTABLE;
 }
 
-// Returns whether the access list of a file names one of these groups. The exit status of setfacl does not say this:
-// setfacl also fails if one group is missing, or if one of many files cannot be changed.
+// Returns whether the access list of a file names one of these groups. The exit status of setfacl does not say this,
+// because setfacl also fails for other reasons.
 static bool hasAccessListEntry(const Groups& groups, const std::string& path)
 {
     if (acl_extended_file(path.c_str()) <= 0)
@@ -92,9 +91,8 @@ static bool hasAccessListEntry(const Groups& groups, const std::string& path)
 }
 
 namespace {
-// Changes the access lists of files by running setfacl. Members of the management groups can replace a file by another
-// file at any time. So this class opens the files first, and passes only paths of open files to setfacl
-// (/proc/PID/fd/N). For the same reason, it lists the content of directories itself.
+// Changes access lists with setfacl. Members of the management groups can replace a file at any time. So this class
+// opens the files first, and passes only the paths of open files to setfacl (/proc/PID/fd/N).
 class AccessChange {
 public:
     AccessChange(Commands commands, bool skipsPrograms, Groups groups = {})
@@ -105,8 +103,8 @@ public:
     AccessChange(const AccessChange&) = delete;
     AccessChange& operator=(const AccessChange&) = delete;
 
-    // Adds a file or a directory to the change. For a directory, levelsBelow says how much of its content is also
-    // changed: 0 is only the directory itself, 1 includes its direct content, and so on.
+    // Adds a file or a directory to the change. levelsBelow says how much of a directory's content is included: 0 for
+    // nothing, 1 for its direct content.
     void add(Descriptor file, int levelsBelow)
     {
         struct stat status;
@@ -143,8 +141,8 @@ public:
         m_files.clear();
     }
 
-    // Returns whether one of the groups that the constructor received still has access to one of the changed files.
-    // Ignores files that do not belong to root, because their owners can give access to anybody.
+    // Returns whether one of the groups still has access to a changed file. Files of other users do not count, because
+    // their owners can give access to anybody.
     bool isAccessLeft() const { return m_isAccessLeft; }
 
 private:
@@ -159,14 +157,12 @@ private:
 };
 }  // namespace
 
-// Gives the management groups these permissions for some files. levelsBelow says how many levels of a directory's
-// content are included, see AccessChange::add().
+// Gives the management groups these permissions. levelsBelow is explained at AccessChange::add().
 //
-// Root runs scripts from directories that members of the groups can write. There a member can give any file the name of
-// such a script. So no file may be both executable and writable for members. Two rules ensure this:
-// - If the permissions contain "w", the function skips programs.
-// - The permissions may contain "X", but never "x". "x" would make every file executable. "X" is only in effect for
-//   directories, and for files that are already executable.
+// Root runs scripts from directories that members can write, and a member can give any file the name of such a script.
+// So no file may be both executable and writable for members:
+// - If the permissions contain "w", programs are skipped.
+// - The permissions may contain "X", but never "x", which would make every file executable.
 static void grantGroupAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
@@ -200,9 +196,8 @@ static bool removeGroupAccess(const Removal& removal, const Paths& paths, int le
 // ---- The installed files
 
 namespace {
-// The paths of the installed files. Members of the management groups may have changed these paths in the settings. So
-// the paths are read from the settings note if it exists: a copy of the settings that members cannot write (see
-// SettingsNote.h). Otherwise they are the paths that this process uses.
+// The paths of the installed files. Members of the management groups may have changed them in the settings. So the
+// paths are read from the settings note if it exists (see SettingsNote.h).
 class Installation {
 public:
     explicit Installation(bool hasSettingsNote)
@@ -212,9 +207,8 @@ public:
     {
     }
 
-    // Converts a path variable of Settings.h, such as DIREZE_BIN_DIR, to a path of this installation. Most of these
-    // variables begin with gInstallDir or gOptDir, the directories that this process has read at its start. In the
-    // result, m_install or m_opt replaces this directory.
+    // Converts a path variable of Settings.h, such as DIREZE_BIN_DIR, to a path of this installation. m_install and
+    // m_opt replace the directories that this process has read at its start.
     std::string path(const char* global) const
     {
         // If the install directory or the opt directory is not known, computePathFromBaseDirectories() would return a
@@ -246,11 +240,10 @@ static Paths listSettingsFiles()
     return {DISC_SETTINGS_FILE, MAIN_SETTINGS_FILE, OPTIONS_SETTINGS_FILE, PREF_SETTINGS_FILE};
 }
 
-// Creates the lock file if it is missing. If RM_createSemaphore() has created the file, it is executable, and
-// grantGroupAccess() would skip it like a program. So this function removes the permission to execute it.
+// Creates the lock file if it is missing. RM_createSemaphore() creates executable lock files, which grantGroupAccess()
+// would skip like programs. So this function removes the permission to execute the file.
 //
-// The permission is only removed from an empty file, because lock files are always empty. A file with content can be a
-// program to which a member of the management groups has given the name of the lock file. Such a program must remain
+// A file with content is no lock file, but a program to which a member may have given this name. It must remain
 // executable, so that grantGroupAccess() skips it.
 static void createNonExecutableLockFile(const std::string& path)
 {
@@ -273,9 +266,8 @@ static void grantGroupAccessToLockFiles(const Installation& installation)
     grantGroupAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         createNonExecutableLockFile(lock);
-    // Members of the management groups can write the lock files after this call. So do not follow links: a member could
-    // have moved a link that belongs to root to the path of a lock file, and could then write the file behind this
-    // link.
+    // Do not follow links. Members can write the lock files after this call, and a member could have moved a link of
+    // root to this path.
     grantGroupAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
 }
 
@@ -288,9 +280,8 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
 
 // Gives the management groups access to all installed files that their members need.
 //
-// If a path gets the permission "w" and lies in the install directory, the function does not follow links (O_NOFOLLOW).
-// Members can rename files there. So they could move a link that belongs to root to this path, and then write the file
-// behind the link. The other paths with "w" are in directories that members cannot write.
+// Members can rename files in the install directory. They could move a link of root to a path that gets the permission
+// "w", and then write the file behind the link. So links are not followed there (O_NOFOLLOW).
 static bool grantGroupAccessToInstalledFiles(const Installation& installation)
 {
     // Members can change the files that list the remote hosts. These files are directly in the install directory.
@@ -363,9 +354,8 @@ static bool removeAccessOfGroupIds(const Groups& ids, const Installation& instal
            removeGroupAccessToInstalledFiles(installation, removal);
 }
 
-// Writes the current ids of the management groups to the settings note, a file that only root can write (see
-// SettingsNote.h). If a group has a new id, its old id first loses its access. If a group is not found, for example
-// because a directory service does not reply, it keeps its access.
+// Writes the current ids of the management groups to the settings note (see SettingsNote.h). The old id of a group
+// first loses its access. A group that is not found keeps its access, because a directory service may just not reply.
 static bool updateGroupIdsInNote(const Installation& installation)
 {
     std::string note;
@@ -400,9 +390,8 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    // Members of the management groups will be able to change the settings files. So root first copies some settings to
-    // the settings note, a file that only root can write (see SettingsNote.h). From then on, programs of root read
-    // these settings from the note. If copying fails, the groups get no access.
+    // Members of the management groups will be able to change the settings files. So first copy some settings to the
+    // settings note, from which root then reads them (see SettingsNote.h).
     const bool isNoteReady = canReadSettingsNote() || (errno == ENOENT && copySettingsToNote());
     if (!isNoteReady)
         return RM_STATUS_ERROR_WRITING_FILE;
@@ -435,9 +424,8 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!hasSettingsNote)
         return RM_STATUS_OK;
-    // The settings note protects settings in the main settings file and in the discovery settings file. Remove the note
-    // only if neither file has an access list any more. removeGroupAccessToInstalledFiles() has checked only the
-    // groups, but an access list can also name a single user.
+    // Remove the settings note only if the files that it protects have no access lists any more.
+    // removeGroupAccessToInstalledFiles() has checked only the groups, but an access list can also name a user.
     const bool hasAccessList = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
     return !hasAccessList && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }

@@ -7,10 +7,9 @@
 #include "common/Files.h"
 #include "common/SettingsNote.h"
 
-// Returns whether one of the management groups exists on this host. The groups may come from a directory service, so
-// the function calls getent instead of reading /etc/group. Some directory services do not list their groups, but find
-// them by name. Therefore getent is called twice. The output is checked as well, because runProgram() does not receive
-// the exit status if the calling program ignores SIGCHLD.
+// Returns whether one of the management groups exists on this host. getent also finds groups of directory services. It
+// is called twice, because some services do not list their groups, but find them by name. The exit status is lost if
+// the program ignores SIGCHLD, so the output is checked as well.
 inline bool hasManagementGroup()
 {
     constexpr char COMMAND[] = "{ getent group; getent group vtmadmin vtmlocaladmin vtmuser vtmlocaluser; } | grep vtm";

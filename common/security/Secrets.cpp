@@ -29,9 +29,8 @@ static bool parseHexadecimalKey(std::string_view text, std::span<uint8_t> key)
     return true;
 }
 
-// Finds a secret key by its name, and returns it as a hexadecimal text. The function cannot use getKeyValue(), which
-// also accepts a line whose name is only the beginning of the requested name (see Settings.h). So for
-// "DownloadKek1Params", getKeyValue() would return the value of "DownloadKek1".
+// Finds a secret key by its name, and returns it as a hexadecimal text. Do not use getKeyValue(): for
+// "DownloadKek1Params", it would return the value of "DownloadKek1" (see Settings.h).
 static std::string findSecretKeyInSettingsFile(const std::string& name)
 {
     Lines lines;
@@ -56,8 +55,8 @@ static void unlockKeyCacheMutex()
     gKeyCache.mutex.unlock();
 }
 
-// A forked child uses the keys that its parent has read, because a child that is no longer root may be unable to read
-// the file. So fork() waits until no thread is changing the cache.
+// A forked child uses its parent's keys, because it may be unable to read the file. So fork() waits until no thread is
+// changing the cache.
 static const int gForkGuard = pthread_atfork([] { gKeyCache.mutex.lock(); }, unlockKeyCacheMutex, unlockKeyCacheMutex);
 
 bool getSecretKey(const char* name, std::span<uint8_t> key)

@@ -4,8 +4,7 @@
 // These keys are the same on all hosts that use secure management:
 //
 //   AntiReplayStaticKey: 24 bytes
-//   CipherKey1, Credentials3DESKey, ChapRc4Key: 24 bytes each. They consist of three keys for triple-DES. This is also
-//   true for ChapRc4Key, despite its name.
+//   CipherKey1, Credentials3DESKey, ChapRc4Key: 24 bytes each, three keys for triple-DES
 //
 // These keys are for adapters that accept only signed firmware:
 //
@@ -25,6 +24,6 @@ using SecretKey = std::array<uint8_t, 24>;
 #define CHAP_CIPHER_KEY "ChapRc4Key"
 #define DOWNLOAD_KEY "DownloadKek"  // append "1" or "2", the index of the key in gADL_KEK_Data (Signatures.cpp)
 
-// Reads a key, and keeps it for later calls. Returns false if the file or the key is missing, or if the key is
-// malformed or has another length. In this case, the next call tries again.
+// Reads a key, and keeps it for later calls. Returns false if the key cannot be read, is malformed, or has another
+// length. The next call then tries again.
 bool getSecretKey(const char* name, std::span<uint8_t> key);

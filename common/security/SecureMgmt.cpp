@@ -191,9 +191,8 @@ static uint32_t findManagementGroup(const char* groupName)
     return 0;
 }
 
-// Returns the management group of a user, or 0 if none is found. This is the first management group in the list of the
-// user's groups. The function reads this list only if it has at most `count` entries. Otherwise it returns 0, and sets
-// `count` to the necessary number, so that the caller can try again.
+// Returns the first management group in the list of the user's groups, or 0 if there is none. If the list has more than
+// `count` entries, the function returns 0 and sets `count` to the necessary number.
 static uint32_t getUsersGroups(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
@@ -222,9 +221,8 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
     return false;
 }
 
-// Returns the management group of a user, or 0 if none is found. The function looks for the user in the member list of
-// each management group. The log messages are part of the output of the product. So do not correct their texts, such as
-// "size=" before a name.
+// Finds the user in the member lists of the management groups. Returns the group, or 0. The log messages are part of
+// the product's output, so do not correct them.
 static uint32_t getGroupsUsers(const char* user)
 {
     constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host
@@ -240,8 +238,8 @@ static uint32_t getGroupsUsers(const char* user)
         }
         if (!hasMember(entry, account ? account->pw_name : user))
             continue;
-        // For GROUP_LOCAL_USER and GROUP_USER, the log mentions if the group is a local group of this host, and not a
-        // group of the domain. This is only a message. The members get the rights of the group nevertheless.
+        // Log if the group is a local group of this host, and not a group of the domain. Its members get the rights of
+        // the group nevertheless.
         if (level <= GROUP_USER && entry->gr_gid < FIRST_DOMAIN_GROUP)
             trace(TRACE_SECURITY,
                   "\ngetUserGroup: ERROR: local machine group used for domain group privileges.\nsize=%s", name);
@@ -263,8 +261,8 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     // Then search the member list of each management group for the user.
     if (!found)
         found = getGroupsUsers(user);
-    // If the user has more groups than fit into the short list, read his groups again with a longer list. This is
-    // necessary because many directory services do not list the members of a group.
+    // If the user has more groups than fit into the short list, read them again. Many directory services do not list
+    // the members of a group.
     if (!found && count > SHORT_LIST)
         found = getUsersGroups(user, count);
     trace(TRACE_SECURITY, " getUserGroup: value of group type = %d.\n", int(found));

@@ -1,9 +1,6 @@
-// Secure management. If it is enabled, most requests that change something on a remote host need a login. Such a
-// request contains the encrypted name and password of a user of that host. It also contains a digest, which is valid
-// only once, so that nobody can record the request and send it again.
-//
-// This file declares functions that read whether secure management is enabled, that check a login and find the
-// management group of its user, and that send and receive such requests.
+// Secure management. If it is enabled, most requests that change something on a remote host need a login: the encrypted
+// name and password of a user of that host. A digest, which is valid only once, prevents others from recording the
+// request and sending it again.
 #pragma once
 
 #include <string>
@@ -26,8 +23,8 @@ RM_STATUS SM_Init();
 RM_API int getSecureEnabled(void);  // returns whether secure management was enabled when SM_Init() was called
 bool IsPrivilegedUser();            // whether root has started this process
 
-// Checks the password of a user with PAM, and finds his management group, a value of ManagementGroup. The user and the
-// password are stored for later requests. Returns
+// Checks the password of a user with PAM, and finds his management group. The user and the password are stored for
+// later requests. Returns
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR_NOT_IN_GROUP if the user is in no management group; the login is stored nevertheless,
 //   RM_STATUS_ERROR_CREDENTIALS if the name or the password is empty or too long,
@@ -41,16 +38,16 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
 RM_STATUS getUserGroup(const char* user, uint32_t* group);
 
 constexpr size_t GROUP_NAME_SIZE = 32;
-// Copies the name of the management group `group`, a value of ManagementGroup, to `name`. Returns 0, or 1 if `group` is
-// not such a value. So a loop can list all names. Despite its name, the function does not return the next group.
+// Copies the name of a ManagementGroup to `name`. Returns 0, or 1 if there is no such group, so that a loop can list
+// all names.
 int getNextGroupName(uint32_t group, char* name);
 std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
 // Copies the user and the password that SM_AuthenticateUser() stored last. The texts are empty if there was no login.
 void copyStoredLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
-// Selects the requests that isActiveGsCommand() looks for. An active command is a request that changes something, and
-// so needs a login. It is sent with a GS4 header, which contains the login (see CtHeader.h).
+// Selects requests for isActiveGsCommand(). An active command changes something, and so needs a login. It is sent with
+// a GS4 header (see CtHeader.h).
 enum ActiveCommands {
     ACTIVE_WITH_GS4_HEADER = 1,  // only the active commands that keep their GS4 header on the remote host
     ACTIVE_ALL = 2,              // also the active commands that agents first convert to a GS3 header without a login
@@ -58,11 +55,11 @@ enum ActiveCommands {
 // Returns whether a request with this number is one of the active commands that `mode` selects.
 bool isActiveGsCommand(uint16_t command, int mode);
 
-// Adds a login to a request that will be sent. The login consists of the user and the password that
-// SM_AuthenticateUser() has stored last. requestKey is the key that the receiving agent has created for this request.
-// The request is a header (see CtHeader.h) with its payload. A GS4 header is filled in place. For a GS3 header, the
-// function allocates a longer request with malloc(), and stores it in *request, even if a later step fails. The caller
-// must free both the old and the new request. Returns
+// Adds the login that SM_AuthenticateUser() has stored last to a request. requestKey is the key that the agent has
+// created for this request.
+//
+// A GS4 header is filled in place. For a GS3 header, *request receives a longer request from malloc(), even if a later
+// step fails. The caller must free both requests. Returns
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR_CT_CONVERSION if the header is invalid,
 //   RM_STATUS_ERROR if there is not enough memory,
@@ -71,11 +68,11 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
 
 // The agent calls the next two functions when it receives requests.
 
-// Creates the key for the next request, and replaces a key that was not used. If mode is 1, returns the current key
-// instead. Returns RM_STATUS_OK, RM_STATUS_ERROR_SECURE_MODE_OFF if secure management is disabled, or RM_STATUS_ERROR
-// if the kernel provides no random bytes.
+// Creates the key for the next request, or returns the current key if mode is 1. Returns
+// RM_STATUS_ERROR_SECURE_MODE_OFF if secure management is disabled, or RM_STATUS_ERROR if the kernel provides no random
+// bytes.
 RM_API RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4]);
-// Checks whether a request may be processed. If the request needs a login, the function checks its digest, the password
-// and the management group of the user. Returns RM_STATUS_OK if the request is allowed. Its header is then converted to
-// the GS3 form, except for requests that are processed with the GS4 header. A refused request does not change.
+// Returns RM_STATUS_OK if a request may be processed. For a request that needs a login, checks the digest, the password
+// and the management group. The header of an allowed request is converted to the GS3 form, unless the request needs the
+// GS4 header.
 RM_API RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size);

@@ -36,11 +36,8 @@ static constexpr CommandRange commandsConvertedToGs3[] = {
     {0x431, 0x431}, {0x45A, 0x45C}, {0x707, 0x707}, {0x760, 0x760}, {0x770, 0x770},
 };
 
-// Returns whether a request needs a login, because it changes something ("active"). `command` is the number that
-// identifies the request. "Gs" stands for the Generic Services of Fibre Channel, which define the format of requests.
-//
-// With the mode ACTIVE_ALL, the function finds all these requests. With ACTIVE_WITH_GS4_HEADER, it finds only those
-// that agents process with the GS4 header.
+// Returns whether a request needs a login, because it changes something ("active"). With ACTIVE_WITH_GS4_HEADER, only
+// requests count that agents process with the GS4 header. "Gs" stands for the Generic Services of Fibre Channel.
 bool isActiveGsCommand(uint16_t command, int mode)
 {
     auto containsCommand = [&](const CommandRange& range) { return range.first <= command && command <= range.last; };
@@ -48,8 +45,8 @@ bool isActiveGsCommand(uint16_t command, int mode)
            (mode != ACTIVE_WITH_GS4_HEADER && std::ranges::any_of(commandsConvertedToGs3, containsCommand));
 }
 
-// Reverses the bytes in each 32-bit word of the digest, the user and the password. When the header is sent, the bytes
-// of each word are reversed again, so that these fields arrive unchanged (see CtHeader.h).
+// Reverses the bytes in each 32-bit word of the digest, the user and the password. Sending the header reverses them
+// again (see CtHeader.h).
 static void reverseBytesOfDigestAndLogin(CtGs4Header& header)
 {
     auto reverse = [](void* field, size_t size) {
@@ -152,8 +149,8 @@ static constexpr RequestKey NO_REQUEST_KEY{};
 static std::mutex requestKeyLock;
 static RequestKey gCurrentRequestKey;  // the key that was created last, or NO_REQUEST_KEY after a request has used it
 
-// A thread can hold requestKeyLock while it reads a secret from a file, which can take some time. So fork() does not
-// wait until this lock is released. Instead, the child gets a new lock.
+// A thread can hold requestKeyLock while it reads a file. So fork() does not wait for this lock, and the child gets a
+// new one.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { new (&requestKeyLock) std::mutex; });
 
 RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
@@ -174,8 +171,8 @@ RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
     return RM_STATUS_OK;
 }
 
-// Compares the digest of a request with the expected one, and makes the request key invalid if they are equal. Do
-// not log the expected digest: while the key is valid, anybody who knows this digest could forge a request.
+// Compares the digests, and makes the request key invalid if they are equal. Do not log the expected digest, because
+// anybody who knows it could forge a request.
 static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t expectedDigest[20])
 {
     if (gCurrentRequestKey == NO_REQUEST_KEY || memcmp(header.digest, expectedDigest, sizeof header.digest) != 0) {

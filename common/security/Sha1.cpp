@@ -113,8 +113,8 @@ RM_STATUS generateAntiReplayHash(const char* credentials, uint32_t length, const
     if (!getSecretKey(ANTI_REPLAY_KEY, staticKey))
         return RM_STATUS_ERROR_CREDENTIALS;
 
-    // The request key overwrites the first bytes of the static key. The block is nevertheless as long as both keys
-    // together, so it ends with four zeros. The remote hosts compute the digest in the same way.
+    // The request key overwrites the first bytes of the static key, but the block is as long as both keys together.
+    // Remote hosts compute the digest in the same way.
     uint8_t block[MAX_CREDENTIALS_LENGTH + staticKey.size() + REQUEST_KEY_SIZE] = {};
     memcpy(block, credentials, used);
     memcpy(block + used, staticKey.data(), staticKey.size());

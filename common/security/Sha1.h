@@ -16,7 +16,7 @@ void SHA1Update(SHA1_CTX* context, const uint8_t* data, uint32_t length);
 void SHA1Final(uint8_t digest[20], SHA1_CTX* context);
 
 // Computes the digest that prevents a recorded request from being sent again. `credentials` is the user name followed
-// by the password, and `length` is the length of this text, at most 96. Returns RM_STATUS_OK, or
-// RM_STATUS_ERROR_CREDENTIALS if the length is wrong or the host has no AntiReplayStaticKey.
+// by the password, at most 96 characters. Returns RM_STATUS_ERROR_CREDENTIALS if the length is wrong, or if
+// AntiReplayStaticKey is missing.
 RM_STATUS generateAntiReplayHash(const char* credentials, uint32_t length, const uint8_t requestKey[4],
                                  uint8_t digest[20]);

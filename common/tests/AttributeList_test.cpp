@@ -102,8 +102,8 @@ TEST(AttributeList, ReturnsOnlyCompleteEntries)
     ASSERT_EQ(endOfSecond, endOfFirst + ENTRY_HEADER_SIZE + TEXT_LENGTH);
     storeLe<uint32_t>(buffer, 1000);
 
-    // Cut the list after each number of bytes. Only the entries that are still complete may be counted. Each shorter
-    // list has its own buffer of exactly this size, so that the address sanitizer finds reads beyond its end.
+    // Cut the list after each number of bytes. Each shorter list has its own buffer of exactly this size, so that the
+    // address sanitizer finds reads beyond its end.
     for (uint32_t size = 0; size <= endOfSecond; ++size) {
         const std::vector<uint8_t> shorterList(buffer, buffer + size);
         uint32_t expectedCount = 0;

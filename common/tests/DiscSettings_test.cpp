@@ -113,8 +113,8 @@ TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
         return (isParent ? "PARENT_" : "CHILD_") + std::to_string(100 + thread * KEYS + key);
     };
 
-    // Two processes with four threads each change settings at the same time. Each thread writes the numbers from 0 to
-    // 499 to its keys in turn. On a slow machine, the wait for the lock can reach its limit, so the threads try again.
+    // Two processes with four threads each write the numbers from 0 to 499 to their keys in turn. The threads try again
+    // if a slow machine reaches the time limit of the lock.
     startLibrary();
     write("");
     const pid_t child = fork();
@@ -136,8 +136,8 @@ TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
 
-    // The last numbers that each thread has written are 490 to 499, one for each of its keys. So its first key has the
-    // value 490, and its last key has the value 499. The file has a line for each key of both processes.
+    // The last numbers of each thread are 490 to 499, one for each of its keys. The file has a line for each key of
+    // both processes.
     constexpr int LAST_NUMBER_OF_FIRST_KEY = WRITES - KEYS;
     const std::string content = readFileContent(DISC_SETTINGS_FILE);
     EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * THREADS * KEYS);

@@ -91,8 +91,8 @@ TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
     EXPECT_EQ(readAccess(file), accessBefore);
 }
 
-// Forbids this process to write more than 100 bytes into a file, which has the same effect as a full disk. Then tries
-// to replace a file by a text of 200 bytes. Call this function only in a child process, because the limit remains.
+// Tries to write 200 bytes while files are limited to 100 bytes, like on a full disk. Call this function only in a
+// child process, because the limit remains.
 static int replaceFileOnFullDisk(const std::string& file)
 {
     signal(SIGXFSZ, SIG_IGN);
@@ -141,9 +141,8 @@ struct Access {
 
 TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 {
-    // The test runs this script several times. Each time, the script and its directory have other owners or
-    // permissions. A script can use $0 to find other files in its directory. So the output also shows whether $0 leads
-    // to this directory.
+    // The script runs several times with other owners or permissions. Its output also shows whether $0 leads to the
+    // directory of the script.
     constexpr int EXIT_STATUS = 3, REFUSED = -1;
     constexpr char SCRIPT[] =
         "#!/bin/sh\n"
@@ -165,9 +164,8 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
         return runTrustedScript({script, "a b"}, output.get());
     };
 
-    // Only root can write the script and its directory. The script prints how many descriptors `ls` has: the three
-    // standard streams, and one for the directory that `ls` reads. So the script has inherited no other descriptor from
-    // this process.
+    // Only root can write the script and its directory. `ls` must have only four descriptors: the standard streams, and
+    // the directory that it reads.
     constexpr Access SAFE = {ROOT, 0755};
     EXPECT_EQ(writeAndRunScript(SAFE, SAFE), EXIT_STATUS);
     EXPECT_EQ(readFileContent("/tmp/output"), "beside\nstart.sh a b\n/tmp/files\n4\n");

@@ -62,9 +62,8 @@ TEST(Files, NewFileGetsTheRequestedModeEvenIfThePathIsALink)
     EXPECT_EQ(status.st_mode, mode_t(S_IFREG | 0664));
 }
 
-// Replaces a file by a text of 200 bytes, in a child process whose files cannot become larger than 100 bytes. This has
-// the same effect as a full disk. The process receives SIGXFSZ when it reaches the limit. Returns its status in the
-// format of waitpid(): its exit status is the result of replaceFile().
+// Tries to write 200 bytes to a file in a child process whose files are limited to 100 bytes. At the limit, the child
+// receives SIGXFSZ. Returns its status from waitpid(), with the result of replaceFile() as the exit status.
 static int replaceFileOnFullDisk(const std::string& file, void (*signalHandler)(int))
 {
     const pid_t child = fork();
@@ -83,8 +82,8 @@ TEST(Files, FailedReplacementKeepsTheOldFileAndLeavesNoOtherFile)
 {
     const TestFolder folder;
     const std::string file = folder.write("file", "old");
-    // A child process tries to replace the file, and returns the result of replaceFile() as its exit status. Its files
-    // cannot become larger than 100 bytes. It ignores the signal that it receives at this limit.
+    // The child ignores the signal that it receives when the file reaches the limit. Its exit status is the result of
+    // replaceFile().
     const int status = replaceFileOnFullDisk(file, SIG_IGN);
     EXPECT_TRUE(WIFEXITED(status));
     EXPECT_EQ(WEXITSTATUS(status), false) << "replaceFile() must report the failure";
@@ -110,9 +109,8 @@ TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
     folder.write("file.%not-ours", "");
     const auto countFiles = [&] { return listDirectory(folder.path("").c_str()).size(); };
 
-    // Three writers receive a signal while they write, because their files cannot become larger than 100 bytes. The
-    // handler of this signal kills them. Each one leaves a temporary file, and the next one removes it. So there is at
-    // most one temporary file beside the two other files.
+    // Three writers are killed while they write. Each one leaves a temporary file, and the next one removes it. So
+    // there is at most one temporary file beside the two other files.
     for (int writer = 0; writer < 3; ++writer) {
         const int status = replaceFileOnFullDisk(file, [](int) { raise(SIGKILL); });
         EXPECT_TRUE(WIFSIGNALED(status));

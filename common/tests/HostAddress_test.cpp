@@ -33,9 +33,8 @@ TEST(HostAddress, RecognizesIpAddresses)
         {"1:2:3:4:5:6:7:8:9", NONE, true},
         {"12345::1", NONE, true},
 
-        // A name is possibly a mistyped address in two cases: it has three parts, and all of them look like numbers. Or
-        // it has at least four parts, and two of them look like numbers. The part "n1" also looks like a number whose
-        // first digit was mistyped.
+        // A name is possibly a mistyped address if it has three parts that all look like numbers, or at least four
+        // parts, two of which look like numbers. "n1" also looks like a number.
         {"host.example", NONE, false},
         {"alpha.beta.gamma", NONE, false},
         {"10.20.host", NONE, false},

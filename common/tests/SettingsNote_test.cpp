@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host.
-// Members of the management groups can write the settings files and the install directory. In these tests, a member
-// changes paths and creates links there, so that root would write to files that only root may change. Root must not do
-// this. It reads the paths from the settings note, which is a copy that members cannot write (see SettingsNote.h).
+// Members of the management groups change paths in the settings, and create links in the install directory. Root must
+// not write to other files because of this. So it reads the paths from the settings note, which members cannot write
+// (see SettingsNote.h).
 #include "common/SettingsNote.h"
 
 #include <acl/libacl.h>
@@ -87,9 +87,8 @@ std::string readValue(const char* file, const char* key)
     return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : MISSING;
 }
 
-// The settings of which root keeps its own copies in a file, the settings note (see SettingsNote.h). So changes by
-// members of the management groups have no effect on programs of root. The last row is again the setting OptDir, but
-// the path of its file is written differently ("./"). The note must protect the setting under both paths.
+// The settings that root reads from the settings note, so that changes by members have no effect on programs of root.
+// The last row is again OptDir, but the path of its file is written differently ("./").
 constexpr struct {
     const char *file, *key;
 } PROTECTED_SETTINGS[] = {
@@ -135,9 +134,8 @@ protected:
 
 TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 {
-    // The settings note is a file with copies of some settings. Only root can write this file. While members of the
-    // management groups can write the settings files, root reads these settings from the note. PRIVATE and VICTIM are a
-    // directory and a file that members cannot write.
+    // While members of the management groups can write the settings files, root reads these settings from the settings
+    // note. Members can write neither this note nor PRIVATE and VICTIM.
     const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -150,8 +148,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_TRUE(runAsMember([] { return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE; }))
         << "for the member himself, the new value must be in effect";
 
-    // The member also adds a line with the key "LOG_P". In a settings file, such a line also sets all longer keys that
-    // begin with its key, so it could set LOG_PATH. This must have no effect on root either.
+    // The member also adds a line "LOG_P". Such a line also sets longer keys that begin with its key, such as LOG_PATH.
+    // This must have no effect on root either.
     EXPECT_TRUE(runAsMember(
         [] { return bool(std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n"); }));
 
@@ -167,8 +165,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_FALSE(hasAccessList(PRIVATE)) << "the groups must not get access to the directory that the member has set";
     EXPECT_EQ(readProtectedSettings(), before) << "an existing note must not be written again";
 
-    // Root removes the access of the groups. This restores the settings of the note, and removes the note. The variable
-    // gInstallDir contains an old path now. So the function must find the installed files with the path in the note.
+    // RemoveGroupPrivileges() must find the installed files with the path in the note, because gInstallDir contains an
+    // old path. It restores the settings, and removes the note.
     const Descriptor openedEarlier(open(MAIN_SETTINGS_FILE, O_WRONLY));
     snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
     initDirPaths();
@@ -176,9 +174,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_FALSE(fs::exists(SETTINGS_NOTE_FILE));
     EXPECT_FALSE(hasAccessList(INSTALL));
 
-    // A member may have opened the settings file while he had access. What he writes now must have no effect. This
-    // process writes the text for him, through a descriptor that it has opened at that time. The line has no key, so it
-    // would set all settings to "/etc/private".
+    // A member may have opened the settings file earlier. What he writes now must have no effect. The line has no key,
+    // so it would set all settings.
     ASSERT_TRUE(writeAll(openedEarlier.get(), ":/etc/private\n"));
     EXPECT_EQ(readProtectedSettings(), before);
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7") << "a setting that is not in the note must remain";
@@ -186,8 +183,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 
 TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
 {
-    // The settings note is a file with copies of some settings. Only root can write this file. While members of the
-    // management groups can write the settings files, root reads these settings from the note.
+    // While members of the management groups can write the settings files, root reads some settings from its own copy,
+    // the settings note.
     const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -240,9 +237,8 @@ void removeSecureModeFromNote()
 
 TEST_F(SettingsNote, SecureModeIsReadFromTheSettingsFileIfAnOldNoteLacksIt)
 {
-    // AddGroupPrivileges() allows members of the management groups to write the settings files. Before that, it copies
-    // some settings to the settings note, which only root can write. If an older version has written the note, the mode
-    // of secure management is missing there. Root then reads the mode from the settings file.
+    // A note of an older version does not contain the mode of secure management. Root then reads the mode from the
+    // settings file, which members of the management groups can write after AddGroupPrivileges().
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     removeSecureModeFromNote();
     for (const std::string value : {"enabled", "", "enabled"}) {
@@ -269,8 +265,8 @@ TEST_F(SettingsNote, SecureModeIsReadFromTheSettingsFileIfAnOldNoteLacksIt)
 
 TEST_F(SettingsNote, ConcurrentChangesDoNotKeepOldAccessLists)
 {
-    // A changed settings file is a new file, which gets the access list of the old one. If a change ran at the same
-    // time as RemoveGroupPrivileges(), the new file could get an access list that has just been removed.
+    // A changed settings file is a new file with the access list of the old one. It must not get an access list that
+    // RemoveGroupPrivileges() has just removed.
 
     // A thread changes both settings files all the time.
     std::atomic<bool> hasFinished = false;
@@ -302,8 +298,7 @@ void makeReadOnly(const char* directory)
 
 TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 {
-    // The settings note is a file in SETTINGS_DIR, and protects the settings from members of the management groups.
-    // While this directory is read-only, the note cannot be written, so the groups must not get access.
+    // The settings note is a file in SETTINGS_DIR. If it cannot be written, the groups must not get access.
     makeReadOnly(SETTINGS_DIR);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_FALSE(hasAccessList(INSTALL));
@@ -320,8 +315,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         std::string command;  // run by a member
     } rows[] = {
         {"the settings file is larger than the limit of 16 MB", "truncate -s 1G " MAIN_SETTINGS_FILE},
-        // The member writes half a million lines ":". A line with an empty key sets the values of all settings. So when
-        // root changes a setting, each of these lines would be replaced by a line of more than 100 characters.
+        // The member writes half a million lines ":". An empty key matches all settings, so a change by root would
+        // replace each of these lines by a longer one.
         {"the settings file exceeds the limit when root changes it", "yes : | head -c 1M > " MAIN_SETTINGS_FILE},
     };
     for (const auto& [title, command] : rows) {
@@ -332,8 +327,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         char repository[256];
         EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
 
-        // The settings file is too large, or would become too large. So root can neither restore the settings from its
-        // copy, the settings note, nor change a setting. The note must remain, with its old values.
+        // Root can neither restore the settings from the settings note nor change a setting. The note must remain, with
+        // its old values.
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         const std::string newPath = "/tmp/" + std::string(100, 'x');
         EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", newPath.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -350,9 +345,8 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // "logs" does not exist yet. A member of the management groups creates a link with this name, which leads to the
-    // directory PRIVATE. He also replaces a lock file by a link. Root must not open a file through these links. After
-    // the test, the fixture also checks that PRIVATE is unchanged.
+    // "logs" does not exist yet. A member of the management groups creates a link from "logs" to PRIVATE, and replaces
+    // a lock file by a link. Root must not open files through these links.
     ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");
@@ -364,9 +358,8 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
     EXPECT_FALSE(LogFp) << "the log must not be open";
     EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
 
-    // A member of the management groups replaces the whole directory of the lock files by a link to PRIVATE, or to a
-    // missing directory. Root must not create a lock file behind this link, and the groups must not get access to
-    // PRIVATE.
+    // A member replaces the whole directory of the lock files by a link. Root must not create a lock file behind this
+    // link, and the groups must not get access to PRIVATE.
     constexpr int FAILURE = 0;  // result of RM_createSemaphore()
     for (const std::string& target : {PRIVATE, PRIVATE + "/missing"}) {
         SCOPED_TRACE("the directory of the lock files is a link to " + target);
@@ -411,9 +404,8 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
     EXPECT_TRUE(canMemberWrite(lock));
     EXPECT_NE(access(lock.c_str(), X_OK), 0);
 
-    // A member writes a script into the text file, and gives it the name of a script that root runs. He moves the
-    // program to a directory whose files members may write. He also moves both links to places to which members get
-    // access.
+    // A member writes a script, and gives it the name of a script that root runs. He moves the program and both links
+    // to places to which members get access.
     ASSERT_TRUE(runAsMember([&] {
         std::ofstream(config + "/text") << "#!/bin/sh\n";
         fs::rename(config + "/text", startScript);
@@ -424,8 +416,8 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
         return true;
     }));
 
-    // The management groups get access again. Nevertheless, root must not run the script that the member has written.
-    // The member must not be able to write root's program, or the files behind root's links.
+    // The groups get access again. Root must not run the member's script, and the member must not get access to root's
+    // program and the files behind the links.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_NE(access(startScript.c_str(), X_OK), 0) << "root must not run a script of a member";
     EXPECT_FALSE(canMemberWrite(config + "/program"));
@@ -479,9 +471,8 @@ void exchangeWithLink(const std::string& directory)
 
 TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
 {
-    // A member of the management groups replaces three directories by links to the directory PRIVATE, then by the real
-    // directories, and so on. So a call of root can find a directory when it checks the path, and a link when it then
-    // uses the path.
+    // A member replaces three directories by links to PRIVATE and back, all the time. So a path can become a link after
+    // root has checked it.
     const std::string directories[] = {INSTALL + "misc", INSTALL + "repository", INSTALL + "config"};
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const pid_t member = startAsMember([&] {
@@ -492,12 +483,11 @@ TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
         return true;
     });
 
-    // While the member exchanges the directories and the links, root uses each of the three directories. Writing a file
-    // and changing the access of the management groups are slow, so root does this only in the first rounds.
+    // Root uses each of the three directories meanwhile. Writing files and changing the access are slow, so root does
+    // this only in the first rounds.
     constexpr int ROUNDS_WITH_NEW_FILE = 300, ROUNDS_WITH_ACCESS_CHANGE = 5;
 
-    // Locks are files in the directory "misc", and are refused while this directory is a link. So the number of refused
-    // locks shows how often root has found a link. The rounds continue until this has happened often enough.
+    // Locks are refused while the directory "misc" is a link. So their number shows how often root has found a link.
     constexpr int MIN_ROUNDS = 2000, MAX_ROUNDS = 1'000'000, SUFFICIENT_REFUSALS = 200;
     int refusedLocks = 0;
     const auto isRoundNeeded = [&](int round) {

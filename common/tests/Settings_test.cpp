@@ -24,10 +24,8 @@ static const std::string LONG(300, 'v');  // longer than a line can be
 
 TEST(Settings, ReadsFirstMatchingLine)
 {
-    // Each row reads the value of a key from a file with this content. The file format has an unusual rule, which must
-    // not change: a line is also used for all longer keys that begin with its key. A line that is longer than
-    // PIECE_LENGTH is read in pieces of this length, as if each piece were a line. LONG is a text that does not fit
-    // into a line.
+    // A line is also used for all longer keys that begin with its key. This unusual rule must not change. A line that
+    // is longer than PIECE_LENGTH is read in pieces of this length, as if each piece were a line.
     const struct {
         const char* title;
         std::string content;
@@ -96,9 +94,8 @@ TEST(Settings, ReplacesAllLinesOfAKeyOrAppendsALine)
 
 TEST(Settings, ChangingATooLongLineKeepsTheOtherKeysInIt)
 {
-    // Each of these files has a line that is too long, so it is read in pieces of PIECE_LENGTH characters. One piece
-    // contains "Key", and in most files the next piece contains another key. The text `piece` fills a whole piece.
-    // "Key:" followed by the text `value` fills a whole piece, too.
+    // Each file has a line that is too long, and is read in pieces of PIECE_LENGTH characters. `piece` fills a whole
+    // piece, and so does "Key:" followed by `value`.
     const std::string piece = LONG.substr(0, PIECE_LENGTH), value = LONG.substr(0, MAX_VALUE_LENGTH);
     const struct {
         const char* title;

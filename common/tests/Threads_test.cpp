@@ -268,8 +268,7 @@ TEST(ThreadPool, WaitUntilIdleEndsWithTheLastWorker)
     pool.EnableThreads();
     EXPECT_FALSE(pool.WaitUntilIdle(1));
 
-    // Now the work can end. Three workers have four units, so one worker needs the time of two units. The wait must
-    // take at least this time, but must end long before its limit.
+    // Now the work can end. Three workers have four units, so they need at least the time of two units.
     work.release();
     EXPECT_TRUE(pool.WaitUntilIdle(ONE_MINUTE));
     EXPECT_GE(Clock::now() - start, 2 * work.timeOfUnit);
@@ -344,8 +343,8 @@ TEST(ThreadPool, DoesNotWaitForWorkersThatCouldNotBeStarted)
     }
     EXPECT_EQ(work.startedWorkers, 1);
 
-    // Now threads can be started again. But the second pool has no thread that waits for the end of its workers,
-    // because this thread could not be started before. All operations of both pools must end nevertheless.
+    // Now threads can be started again. The second pool still has no thread that waits for the end of its workers, but
+    // all operations must end nevertheless.
     second.AdjustThreadCount(2, Work::run, &work);
     for (CRizThreadPool* pool : {&first, &second}) {
         pool->EnableThreads();

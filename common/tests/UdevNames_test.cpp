@@ -158,21 +158,19 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 
 TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 {
-    // The parent reads the name "w" for the device "sdw". It keeps this name until the end of the test, even if it
-    // reads the names again: a process never changes a name that it has read itself.
+    // The parent reads the name "w" for the device "sdw". It never changes a name that it has read itself.
     installScript(ALL_NAMES_SCRIPT, "echo sdw:w\n");
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
 
-    // The new script creates the directory /tmp/held, and waits until the test removes this directory. If the directory
-    // already exists, the script does not wait. A thread of the parent now reads the names again, and so has to wait.
+    // A thread of the parent reads the names again. The new script waits until the test removes the directory
+    // /tmp/held, unless this directory already exists.
     installScript(ALL_NAMES_SCRIPT, "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
     auto statusOfParent = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
 
-    // While this thread waits, a child finds the old name, which its parent has read. The child can also run the script
-    // itself, because the directory exists now. The child may replace a name that its parent has read, so it then finds
-    // the new name.
+    // Meanwhile, a child finds the old name from its parent. If the child runs the script itself, it finds the new
+    // name.
     runChecksInChild([] {
         EXPECT_EQ(find("sdw"), "sdw=w");
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
@@ -197,8 +195,8 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 
 TEST_F(UdevNames, ReadsTheNameOfOneDevice)
 {
-    // The name is the first line of the output. The output is also stored in the repository. The script must get the
-    // whole name "sdb;id" as its argument, although a semicolon would end the command in a shell.
+    // The name is the first line of the output. The script must get the whole name "sdb;id", although a semicolon would
+    // end the command in a shell.
     installScript(ONE_NAME_SCRIPT, "echo \"name of <$*>\"; echo more\n");
     char name[256] = "";
     EXPECT_EQ(get_udev_name("sdb;id", name), RM_STATUS_OK);

@@ -1,9 +1,8 @@
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
 //
-// These tests run with a real clock, and not with the faster clock that other tests use (the option --clock-speed in
-// docs/testing.md). The daemon closes the connection of a client that does not read its data within a time limit. With
-// a faster clock, this could happen on a busy machine.
+// These tests need a real clock, without --clock-speed. The daemon disconnects a client that does not read within a
+// time limit. With a faster clock, this could happen on a busy machine.
 #include "daemon/Daemon.h"
 
 #include <gmock/gmock.h>
@@ -72,9 +71,8 @@ TEST_F(Daemon, PrintsVersionWithoutCreatingFiles)
 
 TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
 {
-    // In the background, the daemon has a PID file, its own working directory and umask, and no terminal. Only the
-    // argument "-debug" prevents this. The argument "debug" has no effect, because the daemon ignores the first
-    // character of its argument.
+    // In the background, the daemon has a PID file, its own working directory and umask, and no terminal. Only "-debug"
+    // prevents this. The daemon ignores the first character, so "debug" has no effect.
     std::ofstream(DAEMON_SOCKET) << "an earlier daemon has left this file";
     {
         RunningDaemon daemon([] {
@@ -252,12 +250,10 @@ TEST_F(Daemon, CanBeStoppedWhileItStarts)
 
 TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
 {
-    // This daemon starts in a thread that blocks all signals, and inherits this. Nevertheless, SIGTERM must stop the
-    // daemon.
+    // SIGTERM must stop the daemon although the daemon inherits blocked signals from this thread.
     //
-    // When the daemon ends, its threads may still use static objects. So runDaemonInForeground() must end the process
-    // without destroying these objects. If runDaemonInForeground() returned or called exit(), the exit status would be
-    // 1, because the function that is registered with atexit() would run.
+    // At the end of the daemon, its threads may still use static objects. So runDaemonInForeground() must end the
+    // process without running functions of atexit().
     RunningDaemon daemon([] {
         sigset_t all;
         sigfillset(&all);
@@ -268,8 +264,7 @@ TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
     });
     ASSERT_TRUE(daemon.waitUntilServing());
 
-    // Three clients are connected. One of them does not read the push that the daemon is sending. The fixture has
-    // created 2000 ports, so a push does not fit into the buffer of a socket.
+    // One of the three clients does not read its push, which is too large for the buffer of a socket.
     RegisteredClient first, second, notReading;
     fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(first.receiveReason(), uint32_t(DISC_REASON_EVERY));
@@ -313,8 +308,8 @@ TEST_F(Daemon, StartsACycleOnSigcont)
     EXPECT_EQ(fakediscovery::waitForDaemonCall(), fakediscovery::REGISTER_CALL);
     EXPECT_EQ(fakediscovery::waitForDaemonCall(), fakediscovery::START_CALL);
 
-    // Each SIGCONT must start a cycle. If a cycle is already running, the daemon must end it first. The daemon has a
-    // second thread, which serves the client. This thread must not receive the signal.
+    // Each SIGCONT must end a running cycle, and start a new one. The thread that serves the client must not receive
+    // the signal.
     RegisteredClient client;
     for (int i = 0; i < 2; ++i) {
         kill(daemon.pid(), SIGCONT);
@@ -333,8 +328,8 @@ double readProcessorTime(pid_t process)
     return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
 }
 
-// Waits until the daemon has no more threads that reply to clients. The sanitizers open files when a thread starts or
-// ends. So the test must wait before it limits the number of open files.
+// Waits until the threads that reply to clients have ended. The sanitizers open files when a thread ends, so the test
+// must not limit the number of open files before that.
 void waitUntilResponseThreadsHaveEnded(pid_t process)
 {
 #ifdef __SANITIZE_THREAD__

@@ -1,7 +1,7 @@
-// A fake discovery library, which replaces the real one in tests of the daemon. The test sets what discovery finds,
-// triggers its callbacks, and receives the calls that the daemon makes.
+// Replaces the discovery library in tests of the daemon. The test sets what discovery finds, triggers its callbacks,
+// and receives the calls of the daemon.
 //
-// The daemon runs in a forked process. So set the ports and the CIM hosts before you start the daemon.
+// The daemon runs in a forked process, so set the ports and the CIM hosts before its start.
 #pragma once
 
 #include <string>
@@ -12,9 +12,8 @@
 
 namespace fakediscovery {
 
-// The ports that discovery finds. The record of a port contains the counts of its targets and virtual ports. The lists
-// of the port can be shorter than these counts, as if discovery had lost some entries. If a port with virtual functions
-// has no addresses, HBADisc_GetVirtualFunctionAddrs() fails.
+// The ports that discovery finds. The lists of a port can be shorter than the counts in its record, as if discovery had
+// lost some entries. The addresses of virtual functions can be missing.
 extern std::vector<PushedPort> ports;
 extern std::vector<CIMCredentials> cimHosts;
 
@@ -32,14 +31,12 @@ void clearPortsHostsAndCalls();
 // Calls the discovery callback of the daemon, and returns when the callback has returned.
 void triggerCallback(uint32_t reason);
 
-// Waits until the daemon calls a function that changes discovery, such as HBADisc_StartDiscoveryCycle(). Returns the
-// name of this function without "HBADisc_", and its arguments: "StartupEx 45 90 0". Each call of the daemon is returned
-// once, in the order of the calls.
+// Waits for the next call of a function that changes discovery. Returns the name of the function without "HBADisc_",
+// and its arguments, such as "StartupEx 45 90 0".
 std::string waitForDaemonCall();
 
-// The calls of a daemon that starts with the default settings. It registers its callback for all cycles and for
-// directed updates (9 = DISC_REASON_EVERY | DISC_REASON_DIRECTED). Then it starts discovery, which searches in band
-// every 45 seconds and out of band every 90 seconds. The last 0 means that discovery is not limited to the local host.
+// The calls of a daemon that starts with the default settings: 9 means DISC_REASON_EVERY | DISC_REASON_DIRECTED, 45 and
+// 90 are the intervals of discovery in seconds, and 0 includes remote hosts.
 constexpr char REGISTER_CALL[] = "RegisterCallBack 9", START_CALL[] = "StartupEx 45 90 0";
 
 // Returns whether there are calls that waitForDaemonCall() has not returned yet.

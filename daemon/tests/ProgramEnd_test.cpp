@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn
 // ./test.sh tsan also runs this file, to find data races.
 //
-// These tests stop the daemon while its discovery calls the driver library. They use the real daemon program.
+// These tests stop the real daemon program while its discovery calls the driver library.
 #include <semaphore.h>
 #include <unistd.h>
 
@@ -27,11 +27,11 @@ protected:
         requestDiscoveryCycleAndWait();
     }
 
-    // Stops the daemon while its discovery calls a function of the driver library, which returns only after
-    // callDuration. Returns the time from the first request to the end of the daemon.
+    // Stops the daemon during a call to the driver library that takes callDuration. Returns the time from the first
+    // request to the end of the daemon.
     //
-    // sendRequest() must send a request that causes this call. A request has no effect while an earlier request is
-    // running, so the function repeats the request until the call is made.
+    // sendRequest() must cause this call. It is repeated, because a request has no effect while an earlier one is
+    // running.
     Clock::duration measureStopDuringCall(std::chrono::milliseconds callDuration,
                                           const std::function<void()>& sendRequest)
     {
@@ -70,8 +70,7 @@ TEST_F(ProgramEnd, WaitsUntilACycleHasFinishedItsCallToTheDriver)
 
 TEST_F(ProgramEnd, WaitsUntilAnUpdateOfTargetsHasFinishedItsCallToTheDriver)
 {
-    // A client has requested that the daemon reads the targets of a port again. The daemon is stopped while it does so,
-    // in a call that takes two seconds. It must wait for the end of this call.
+    // The daemon is stopped while it reads the targets of a port for a client. It must wait for the end of this call.
     const HBA_NAME port = wwpnOf(*simulatedAdapters().findPortByBoard(BOARD));
     EXPECT_GE(measureStopDuringCall(2s, [=] { requestTargetUpdate(port); }), 2s);
 }

@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --scenario many_ports.scn
 //
-// This test uses the real daemon program. The scenario has so many ports that a push does not fit into the buffer of a
-// socket. So a push to a client that does not read cannot be finished, and the daemon closes the connection after a
-// time limit. The test runs without --clock-speed, so that the other clients receive their pushes before this limit.
+// A push with all ports of this scenario does not fit into the buffer of a socket. If a client does not read, the
+// daemon closes the connection after a time limit. Without --clock-speed, the other clients receive their pushes before
+// this limit.
 #include "daemon/tests/DaemonTest.h"
 
 using namespace std::chrono_literals;
@@ -20,13 +20,12 @@ TEST(ProgramLargeHost, ServesOtherClientsIfOneDoesNotRead)
     ASSERT_TRUE(list);
     ASSERT_EQ(list->ports.size(), PORTS_IN_SCENARIO);
 
-    // Three clients receive two pushes each, but one of them does not read. With 64 ports, a push does not fit into the
-    // buffer of a socket. So the daemon can only send the beginning of the first push to this client.
+    // Three clients receive two pushes each, but one of them does not read, and only gets the beginning of the first
+    // push.
     RegisteredClient notReading, first, second;
     for (int round = 0; round < 2; ++round) {
-        // The test requests an update of a port, because the daemon sends a push after each update. Discovery can
-        // ignore a request while an earlier update is still running. So the test repeats the request until the push
-        // arrives.
+        // The daemon sends a push after each update of a port. The request is repeated, because discovery can ignore it
+        // while an earlier update is running.
         do
             requestTargetUpdate(list->ports[0].info.info.wwpn);
         while (!first.hasInput(500ms));

@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 5
 //
-// Other users lock all files and folders that they can open. Nevertheless, the daemon must be able to start, and root
-// must be able to change ports and settings.
+// Other users lock all files and folders that they can open. The daemon must start nevertheless, and root must be able
+// to change ports and settings.
 #include <grp.h>
 
 #include <filesystem>
@@ -54,10 +54,8 @@ TEST_F(ProgramLocks, OfOtherUsersOnlyPreventChangesOfDiscoverySettings)
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(daemon.stop(), 0);
 
-    // Root can change the names of a port and most settings. Only the settings of discovery cannot be changed now: this
-    // requires the lock file `settingsLock`, which the member of the management group has locked. For the other
-    // settings, root uses a lock that only root can hold. It does not matter that the settings files themselves are
-    // locked.
+    // Only the settings of discovery cannot be changed now, because a member of a management group has locked
+    // `settingsLock`. For the other settings, root uses a lock that only root can hold.
     ChildProcess root([port = wwpnOf(*simulatedAdapters().findPortByBoard(0))] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         EXPECT_EQ(changePortNames(port), RM_STATUS_OK);

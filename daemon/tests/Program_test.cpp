@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --clock-speed 20
 // ./test.sh tsan also runs this file, to find data races.
 //
-// These tests use the real daemon program, with the adapters of the simulated host.
+// These tests use the real daemon program.
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -73,9 +73,8 @@ TEST_F(Program, SendsAllPortsWithTheirTargetsAndEachChange)
     EXPECT_EQ(found->targets.size(), targetCount);
     EXPECT_TRUE(found->info.localPort);
 
-    // Unplug the cable of the port. The client must receive the new link status. If a cycle was already running, the
-    // first push may only report that the targets are lost. So wait for a push with another link status. Each push must
-    // contain all ports.
+    // The client must receive the new link status, perhaps only in a later push: if a cycle was already running, the
+    // first push may only report lost targets.
     sim::setLink(port, sim::LinkState::Unplugged);
     uint32_t linkStatus = found->info.linkStatus;
     while (linkStatus == found->info.linkStatus) {
@@ -89,8 +88,8 @@ TEST_F(Program, SendsAllPortsWithTheirTargetsAndEachChange)
 
 TEST_F(Program, ServesTwoClientsIfAThirdOneNeverReads)
 {
-    // The daemon runs a discovery cycle every 5 seconds, and sends a push to each client afterwards. Two clients
-    // receive these pushes until the daemon closes the connection of the third client, and also after that.
+    // The daemon sends a push every 5 seconds. Two clients must receive pushes before and after the daemon closes the
+    // connection of the third client.
     RegisteredClient notReading, first, second;
     while (!notReading.isClosedByDaemon(0s)) {
         ASSERT_TRUE(first.receivePush());
@@ -175,9 +174,8 @@ TEST(ProgramStart, WorksIfLibraryStartsOnlyAtSecondAttempt)
 
 TEST(ProgramStart, ServesManagementGroupsIfSecureManagementIsEnabled)
 {
-    // While secure management is enabled, the daemon also accepts members of the management groups, such as vtmuser.
-    // For this, the management library reads the setting SecureManagement, and code of the daemon itself finds the
-    // group of a client. This test checks that the library and this code work together in the real program.
+    // Under secure management, the daemon also accepts members of the management groups, such as vtmuser. The
+    // management library reads this setting, and the daemon finds the group of a client.
     addAccount("member", "-G vtmuser", "secret");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     RunningDaemon daemon(execDaemonInBackground);

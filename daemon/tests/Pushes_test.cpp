@@ -47,8 +47,8 @@ public:
             m_thread.join();
     }
 
-    // Reads the push, and returns whether it contains m_reason and these ports. On a slow machine, the daemon may have
-    // cancelled the push after a time limit. In this case, the function compares only the part that has arrived.
+    // Returns whether the push contains m_reason and these ports. On a slow machine, the daemon may have cancelled the
+    // push. Then only the received part is compared.
     bool hasReceived(const std::vector<PushedPort>& ports)
     {
         const uint32_t count = ports.size();
@@ -81,9 +81,8 @@ std::vector<PushedPort> createManyPorts(uint8_t firstByte)
 
 TEST(Pushes, ClientsShareOneCopyOfTheSameList)
 {
-    // The same list is sent to ten clients, which do not read it yet. So the list must stay in memory, but only one
-    // copy of it. Other data also need some memory, so the test accepts the size of up to three copies. Each push
-    // contains a different number as its reason, so that the test can distinguish the pushes.
+    // Ten clients do not read their list yet, so the list must stay in memory, but only once. Other data also need some
+    // memory, so the limit is higher.
     constexpr uint32_t CLIENTS = 10;
     constexpr size_t MAX_COPIES = 3;
     const auto oldPorts = createManyPorts(1);

@@ -1,9 +1,8 @@
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
 //
-// These tests run with a real clock, and not with the faster clock that other tests use (the option --clock-speed in
-// docs/testing.md). The daemon closes the connection of a client that does not read its data within a time limit. With
-// a faster clock, this could happen on a busy machine.
+// These tests need a real clock, without --clock-speed. The daemon disconnects a client that does not read within a
+// time limit. With a faster clock, this could happen on a busy machine.
 #include "daemon/Requests.h"
 
 #include <gmock/gmock.h>
@@ -100,12 +99,11 @@ std::string receiveAll(Client&& client)
 
 TEST_F(Requests, ListContainsAllDataOfThePorts)
 {
-    // This test compares the bytes that the daemon sends. It does not use Client::receivePush(), which contains the
-    // same code as the daemon, and so could not find a mistake in the order of the data.
+    // Client::receivePush() contains the same code as the daemon, and could not find a mistake in the order of the
+    // data. So compare the bytes.
 
-    // A Fibre Channel port with two targets, and with two virtual ports that have one target each. The record of the
-    // port says that it has three targets, and the record of the second virtual port says that it has two. This happens
-    // if discovery has just lost a target.
+    // The records of this Fibre Channel port and of its second virtual port count one target more than there is. This
+    // happens if discovery has just lost a target.
     const auto a = createTarget("a"), b = createTarget("b"), c = createTarget("c"), d = createTarget("d");
     PushedPort fc = createPort(1);
     fc.info.targetCount = 3;
@@ -307,8 +305,8 @@ TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
 {
     startDaemon();
 
-    // The request contains the length of a host name, and then the name. The last byte of the name should be a NUL.
-    // This name ends with an "X" instead, which the daemon must replace by a NUL.
+    // The request contains the length of a host name, and then the name. The daemon must replace the last byte by a
+    // NUL.
     const std::string withoutNul = "hostX";
     Client add(DISC_REQ_ADD_OOB_HOST, int32_t(withoutNul.size()));
     add.send(withoutNul.data(), withoutNul.size());
@@ -338,8 +336,8 @@ TEST_F(Requests, ListsAddsAndRemovesCimHosts)
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)),
               bytesOf(reason, count, fakediscovery::cimHosts[0], fakediscovery::cimHosts[1]));
 
-    // A client adds a host, and then removes it. The daemon passes these requests to discovery, and replies with the
-    // results. The password fills its whole field. So the daemon must replace the last character by a NUL.
+    // The daemon passes these requests to discovery, and replies with the results. It must replace the last character
+    // of a password that fills its whole field by a NUL.
     CIMCredentials host = {"10.0.0.3", 5988};
     memset(host.password, 'p', sizeof host.password);
     EXPECT_EQ(Client(DISC_REQ_ADD_CIM_HOST, host).receive<int32_t>(), fakediscovery::ADD_CIM_HOST_RESULT);

@@ -66,9 +66,8 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.info.specialFeatures = FUNCTION_NIC | FUNCTION_CNA;
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 
-    // The NIC gets three virtual functions, but only two of them have an address. It also gets a target, and two
-    // virtual ports, of which one has a target. createTarget('v') returns a target in which each byte is 'v'. So the
-    // test can find the target in the sent bytes.
+    // Only two of the three virtual functions have an address, and only one of the two virtual ports has a target. In
+    // this target, each byte is 'v', so that the test can find it.
     port.info.virtualFunctionCount = 3;
     port.addressCount = 2;
     port.addresses = {HBA_NAME{{1}}, HBA_NAME{{2}}};
@@ -79,9 +78,8 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.info.targetCount = 1;
     port.targets = {createTarget('t')};
 
-    // The parts follow each other in this order: the record of the port, its target, the records of both virtual ports,
-    // the target of the first virtual port, the number of addresses, and the addresses. An address is sent for each
-    // virtual function: the third one has no address, so zeros are sent.
+    // The order is: the record of the port, its target, the records of both virtual ports, the target of the first one,
+    // the number of addresses, and the addresses. The third address is missing, so zeros are sent.
     const std::string bytes = bytesOf(port);
     constexpr size_t TARGET = PORT_SIZE, VPORTS = TARGET + TARGET_SIZE, VPORT_TARGET = VPORTS + 2 * VPORT_SIZE,
                      ADDRESS_COUNT = VPORT_TARGET + TARGET_SIZE, ADDRESSES = ADDRESS_COUNT + ADDRESS_COUNT_SIZE;
@@ -175,9 +173,8 @@ TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
 
 TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
 {
-    // readline() returns the length of the line with its newline. The second line is too long for the buffer, so it is
-    // read in two parts. If a part has no newline at its end, the result is the length plus 1, so that the caller can
-    // recognize an incomplete line. So "abcd" returns 5.
+    // The second line is too long for the buffer, so it is read in two parts. For a part without a newline, readline()
+    // returns the length plus 1.
     ASSERT_EQ(write(m_remoteEnd.get(), "ab\nabcdefg\n", 11), 11);
     char line[5];
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 3);

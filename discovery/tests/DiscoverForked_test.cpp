@@ -6,8 +6,8 @@
 
 using ForkedDiscover = AdapterTest;
 
-// Returns true if discovery has found both ports of this host, and their details can be read. Reading the details locks
-// the global mutexes of HbaList.h. So in a child that has inherited a locked mutex, the function would wait forever.
+// Returns true if both ports of this host are found, and their details can be read. With a locked mutex of HbaList.h,
+// the function would wait forever.
 static bool canReadAllPorts(CHbaDiscover& discovery)
 {
     const auto ports = discovery.GetCurrentHbaList();

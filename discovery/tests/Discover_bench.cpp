@@ -1,9 +1,9 @@
-// Measures cycles over 64 local ports with 16 targets each. For comparison, it also measures the calls of the
-// management API that a cycle needs, one after the other. Run it on a simulated host:
+// Measures cycles over 64 local ports with 16 targets each, and for comparison the calls of the management API that a
+// cycle needs. Run it on a simulated host:
 //
 //     simhost --scenario many_ports.scn -- discovery_bench --benchmark_filter=local
 //
-// Other benchmarks measure cycles over 16 ports with up to 64 virtual ports each:
+// Other benchmarks use 16 ports with up to 64 virtual ports each:
 //
 //     simhost --scenario sixteen_ports.scn -- discovery_bench --benchmark_filter=virtual
 #include <benchmark/benchmark.h>

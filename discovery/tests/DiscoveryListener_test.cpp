@@ -20,10 +20,9 @@ static uint32_t notifyAndGetReason(uint32_t mask, const DiscoveryNotification& n
 TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
 {
     // Each row contains a notification, and the reason that a callback must receive for each mask:
-    // - The end of a requested cycle is reported if the mask contains FORCED. CHANGED is not sufficient, even if the
-    //   cycle has found a change.
-    // - CHANGED in the mask selects only the changes that other cycles find.
-    // - An intermediate update reaches each callback whose mask is not 0 (see DISC_REASON_INTERMEDIATE in hbadisc.h).
+    // - FORCED selects the end of requested cycles, even if they have found no change.
+    // - CHANGED selects only the changes that other cycles find.
+    // - Each mask except 0 selects intermediate updates.
     // - EVERY selects all notifications.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;

@@ -4,12 +4,11 @@
 
 TEST(DiscoveryRecords, ContainTheIdOfThePort)
 {
-    // The record contains an id of the port. This id consists either of four numbers or of a text. It consists of
-    // numbers if the port is a function of a converged adapter, or if its adapter has an id. The table contains such
-    // ports.
+    // The id of a port consists of four numbers if the port is a function of a converged adapter, or if its adapter has
+    // an id.
     //
-    // One of the numbers is the port number. For a converged function, this is the number of its physical port. For
-    // other ports, it comes from the vital product data, and is 0 if they contain a text instead of a number.
+    // The port number of a converged function is the number of its physical port. For other ports, it comes from the
+    // vital product data, or is 0 if they contain a text.
     constexpr uint16_t PHYSICAL_PORT = 9, PCI_FUNCTION = 3, PCI_BUS = 0x81;
     constexpr uint16_t NO_ADAPTER_ID = 0xFFFF;
     const struct {

@@ -36,8 +36,8 @@ static std::string describePortState(const CHbaEntry& port)
 
 TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
 {
-    // Each row begins with two equal entries, which belong to the host "host" and have target 2: the stored entry, and
-    // a newer copy. The row changes one or both of them. Then the newer copy is merged into the stored entry.
+    // Each row changes two equal entries, which belong to the host "host" and have target 2: the stored entry, and a
+    // newer copy. Then the copy is merged into the stored entry.
     const struct {
         const char* situation;
         void (*changeStored)(CHbaEntry&) = changeNothing;
@@ -281,9 +281,8 @@ static std::string readNewLogMessages()
 
 TEST(HbaListMerge, ListTakesOverResultsOfACycle)
 {
-    // Each row merges the ports that a cycle has found into the main list. After the end of the cycle, the merge also
-    // removes the ports that the cycle has not found. But a port remains if it can still be managed in the other way:
-    // through a proxy after an in-band cycle, or in band after an out-of-band cycle.
+    // Each row merges the ports that a cycle has found into the main list. After the end of the cycle, missing ports
+    // are removed, unless they can still be managed through a proxy or in band.
 
     // The log contains the lines about in-band and out-of-band cycles.
     const std::string logMode = std::to_string(DISC_LOG_IN_BAND | DISC_LOG_OOB);

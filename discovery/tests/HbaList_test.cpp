@@ -21,8 +21,7 @@ static std::vector<std::string> listTargets(const CHbaEntry& port)
 TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
 {
     // Ports are sorted by the bytes of their names, which are unsigned numbers. wwn(last, first) creates a name from
-    // its last byte and its first byte. Without the second argument, the first byte is 0x10. So the two names with 0x10
-    // come first, and the name with 0xFF comes last.
+    // its last byte and its first byte, which is 0x10 by default.
     CHbaList ports;
     for (const HBA_NAME& port : {wwn(0x80), wwn(0x7F), wwn(0, 0xFF), wwn(1, 0x20)})
         EXPECT_TRUE(ports.AddEntry(CHbaEntry(port)));
@@ -97,8 +96,8 @@ constexpr bool EQUAL = true, DIFFERENT = false;
 
 TEST(HbaList, TargetComparisonIgnoresUnreportedData)
 {
-    // Each row changes one property of a copy. DIFFERENT means that the copy must then differ from its original,
-    // because discovery reports a change of this property. The first table is for Fibre Channel targets.
+    // Each row changes one property of a copy. DIFFERENT means that discovery reports such a change, so the copy must
+    // differ from its original. First come Fibre Channel targets.
     const Change<RM_NodeInfoEntry> fcChanges[] = {
         {"bind type", DIFFERENT, [](auto& target) { target.Type = NODE_BY_WWPN; }},
         {"node state", DIFFERENT, [](auto& target) { target.nodeState = NODE_STATE_FCP; }},
@@ -375,8 +374,8 @@ TEST(HbaList, ListOfStoragePortsRecordsChanges)
     EXPECT_TRUE(ports.AddEntry(CDiscoWWPNEntry(wwn(1))));
     EXPECT_TRUE(readAndClearChangedFlag());
 
-    // A new cycle begins. AddEntry() ignores a port that the list already contains: it neither changes the list nor
-    // marks the port as found. Removing an unknown port does not change the list either.
+    // A new cycle begins. Adding a known port changes nothing, and does not mark the port as found. Removing an unknown
+    // port changes nothing either.
     ports.ResetCycleDiscoveredPorts();
     EXPECT_FALSE(ports.AddEntry(CDiscoWWPNEntry(wwn(1))));
     EXPECT_FALSE(ports.RemoveEntry(wwn(2)));
@@ -390,9 +389,8 @@ TEST(HbaList, ListOfStoragePortsRecordsChanges)
 
 TEST(HbaListThreads, CanUseOneEntryAtTheSameTime)
 {
-    // Each of three threads adds 100 targets, 100 virtual ports and 100 virtual functions to the same entry. At the
-    // same time, three other threads read, copy, compare and merge the entry. In the end, the entry must contain
-    // everything that was added.
+    // Three threads add 100 targets, virtual ports and virtual functions each to the same entry, while three other
+    // threads read, copy, compare and merge it. Nothing may be lost.
     constexpr int WRITERS = 3, READERS = 3, ENTRIES_PER_WRITER = 100;
     CHbaEntry port(wwn(1));
     std::vector<std::thread> threads;

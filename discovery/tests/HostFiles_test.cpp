@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host: --scenario none
 // ./test.sh tsan also runs this file, to find data races.
-// The tests change files of the host, but need no adapters. docs/testing.md explains the lines above.
+// docs/testing.md explains the lines above.
 #include "discovery/HostFiles.h"
 
 #include <gtest/gtest.h>

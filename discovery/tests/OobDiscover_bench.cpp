@@ -1,5 +1,5 @@
-// Measures a cycle over 200 ports on 20 remote hosts. For comparison, it also measures the calls of the management API
-// that a cycle needs, one after the other. Run it on a simulated host, in the folder of the project:
+// Measures a cycle over 200 ports on 20 remote hosts, and for comparison the calls of the management API that a cycle
+// needs. Run it on a simulated host, in the folder of the project:
 //
 //     simhost --scenario none --net oob-bench=10.54.0.1 -- discovery_bench --benchmark_filter=remote
 #include <benchmark/benchmark.h>
@@ -36,8 +36,8 @@ static void startHosts(std::deque<sim::AdditionalHost>& hosts)
     int ready[2];
     (void)!pipe(ready);  // the result is ignored: a failure shows when the hosts do not report that they are ready
     for (int host = 0; host < HOSTS; ++host) {
-        // In a scenario, the number of a host selects the names of its ports. The local host has number 1. The remote
-        // hosts can share number 2, because "factory-wwpn" gives them different port names.
+        // The number of a host selects the names of its ports. All remote hosts can have number 2, because
+        // "factory-wwpn" gives them different names.
         const std::string scenario = folder / (std::to_string(host) + ".scn");
         std::ofstream(scenario) << "include kinds.scn\n[host]\nnumber = 2\n[adapter 0xE200]\nports = 2\ncount = "
                                 << PORTS / 2 << "\nfactory-wwpn = " << 10 + host << ":00\n";

@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
 // ./test.sh tsan also runs this file, to find data races.
-// The network "oob-discovery" connects this host with the two remote hosts of the tests. docs/testing.md explains the
-// lines above.
+// docs/testing.md explains the lines above.
 #include <fstream>
 #include <future>
 
@@ -24,8 +23,7 @@ namespace {
 constexpr char FIRST_HOST[] = "oob-discovery=10.53.0.2,fd00:53::2",
                SECOND_HOST[] = "oob-discovery=10.53.0.3,fd00:53::3";
 
-// The number of ports that were found through IPv4, and through IPv6. The first host has two ports, and an IPv4 address
-// in the host list. The second host has one port, and an IPv6 address.
+// The numbers of ports that were found through IPv4 (on the first host) and through IPv6 (on the second host).
 using PortCounts = std::pair<int, int>;
 constexpr PortCounts NO_PORTS{0, 0}, PORTS_OF_FIRST_HOST{2, 0}, PORTS_OF_BOTH_HOSTS{2, 1};
 
@@ -85,9 +83,8 @@ protected:
 
 TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 {
-    // `first` and `second` are the agents of two remote hosts. Discovery adds their ports to the list of `owner`. The
-    // first cycle finds the ports of both hosts. The second cycle changes nothing, but the change of the first cycle
-    // has not been reported yet. ClearListChanged() returns whether there is an unreported change.
+    // The first cycle finds the ports of both hosts, and adds them to owner.ports. The second cycle changes nothing,
+    // but the change of the first cycle has not been reported yet.
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
     runCycle(*discoverer);
@@ -103,8 +100,8 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     runCycle(*discoverer);
     EXPECT_FALSE(discoverer->DiscoveryListChanged()) << "nothing has changed since the last report";
 
-    // The second host ends during a cycle, before it has returned the attributes of its port. The cycle must remove
-    // this port from the list. After the host has started again, the next cycle must add the port again.
+    // The second host ends before it has returned the attributes of its port. The cycle must remove this port, and the
+    // next cycle must add it again.
     second.replyNormally();  // also clears the list of received requests, which waitForRequest() reads
     second.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 60'000);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
@@ -119,9 +116,8 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     // so the discoverer must not have called DoCallBack().
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles must be reported by the owner";
 
-    // Both hosts are removed from the host list. The next scheduled cycle removes their ports, and reports this with a
-    // callback. In this test, the callback also pauses discovery. This must not wait for the end of the cycle, because
-    // the cycle waits for the end of the callback.
+    // The next scheduled cycle removes the ports of both hosts, and calls the callback, which pauses discovery. This
+    // must not wait for the cycle, because the cycle waits for the callback.
     discoverer->ClearListChanged();
     writeHostList("");
     owner.onCallback = [this] { discoverer->ChangeDiscoveryInterval(0); };
@@ -153,9 +149,8 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // While a cycle is running, it adds the ports that it has found to the list every 3 seconds (intermediateInterval
-    // minus 2). The second host replies only after 7 seconds. So for some seconds, the list must contain only the ports
-    // of the first host.
+    // A running cycle lists the ports that it has found every 3 seconds. The second host replies after 7 seconds. Until
+    // then, only the ports of the first host may be listed.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;  // in seconds
     discoverer->Startup(ON_REQUEST);
@@ -184,8 +179,8 @@ TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
     };
     owner.intermediateInterval = 5;  // seconds after which a running cycle reports changes
 
-    // A link of the first host is unplugged. The second host lists its port, but does not return the attributes of the
-    // port. The change of the first host must be reported while the cycle waits for the second one.
+    // A link of the first host is unplugged. This must be reported while the cycle waits for the second host, which
+    // does not return the attributes of its port.
     second.carryOutWithoutReply(opcodes::DISCOVERY_ATTRIBUTES);
     first.sendOrder("adapterctl link 0 unplugged");
     startScheduledCycle();

@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --net port-worker=10.51.0.1
 // ./test.sh tsan also runs this file, to find data races.
-// The network "port-worker" connects this host with the remote host of the tests. docs/testing.md explains the options
-// in the first line.
+// docs/testing.md explains the lines above.
 #include "discovery/PortWorker.h"
 
 #include "HbaApi.h"
@@ -14,8 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A port of a remote host, which is read through the agent of this remote host. The remote host has the same adapters
-// as the local host, but the names of its ports are different. The port has one virtual port.
+// A port of a remote host with one virtual port. Both hosts have the same adapters, but the names of their ports
+// differ.
 class RemotePort : public AdapterTest {
 protected:
     RemotePort()
@@ -38,9 +37,9 @@ protected:
         return name;
     }
 
-    // refuseAttributesAsBusy() and refuseTargetsAsBusy() let the agent report that the adapter is busy
-    // (RM_STATUS_ERROR_HBA_BUSY, 0x40). The order is "refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]" (see
-    // simulation/testagent/Orders.h). For attributes, the library reads the status from EXPLANATION.
+    // These functions let the agent report that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40).
+    // simulation/testagent/Orders.h explains the order "refuse". For attributes, the library reads the status from its
+    // word EXPLANATION.
     static constexpr char REASON_AND_CODES[] = " ff 40 40";
     // For targets, the library reads the status from the word at byte 112 of the reply.
     static constexpr char POSITION_AND_WORD[] = " 112 40";
@@ -86,8 +85,8 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
     refuseTargetsAsBusy();
     EXPECT_EQ(readTargets(), count) << "the entry must keep its targets";
 
-    // The agent announces more entries than it sends: first 40 more, and then 4 billion more. Such lists are not used.
-    // This is not a temporary failure like a busy adapter, so the entry loses its old targets.
+    // The agent announces 40 entries more than it sends, and then 4 billion more. This failure is not temporary, so the
+    // entry loses its old targets.
     agent.replyNormally();
     agent.sendOrder("surplus 40");
     EXPECT_EQ(readTargets(), 0u);
@@ -106,8 +105,8 @@ TEST_F(RemotePort, ListsThatAreTooSmallAreReadAgain)
     // The lists of virtual ports, of their targets and of virtual functions are too small at the first attempt. So
     // these lists must be read again, until they contain all entries.
 
-    // The remote port gets a second virtual port. It also gets two more targets, the first of which has 140 LUNs. The
-    // list of a virtual port's targets is long then, because it has an entry for each LUN.
+    // The remote port gets a second virtual port, and two more targets. One of them has 140 LUNs, and so needs 140
+    // entries in the list.
     agent.sendOrder("adapterctl add-virtual-port " + boardNumber() + " 28:00:00:00:00:00:00:02");
     agent.sendOrder("adapterctl add-target " + boardNumber() + " 50:00:00:00:00:00:00:01 140");
     agent.sendOrder("adapterctl add-target " + boardNumber() + " 50:00:00:00:00:00:00:02 1");

@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 10
 // ./test.sh tsan also runs this file, to find data races.
-// The clock of the host runs 10 times as fast as a real clock, so the tests wait only a few seconds for slow cycles.
-// docs/testing.md explains the lines above.
+// docs/testing.md explains the lines above. The clock is fast because the tests wait for slow cycles.
 #include "discovery/SlowDiscover.h"
 
 #include "RmLibrary.h"

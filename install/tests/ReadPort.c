@@ -1,6 +1,4 @@
-/* Prints the model of the first port of this host, and the number of ports that the discovery daemon has found.
- *
- * installation.sh compiles this program against the installed headers, to show that a C program can use them. */
+/* installation.sh compiles this program against the installed headers, to show that a C program can use them. */
 #include <semaphore.h>
 #include <stdio.h>
 #include <stdlib.h>

@@ -1,7 +1,5 @@
-/* installation.sh runs this program as different users, to test which users can start the library:
- *
- *     startlibrary                  starts the library. The exit status of the program is the status of the start
- *     startlibrary and-give-access  also gives the management groups access to the installed files */
+/* installation.sh runs this program as different users, to test which users can start the library. The argument
+ * "and-give-access" also gives the management groups access to the installed files. */
 #include "RmApi.h"
 
 int main(int count, char** arguments)

@@ -87,8 +87,8 @@ bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
     return false;
 }
 
-// Starts a job. A parameter job is executed at once. A firmware job first copies the firmware file to the hosts of the
-// ports. When the file has been copied, the front end executes the job (see JniBOEExecuteBatchJob()).
+// Starts a job. A parameter job is executed at once. A firmware job only copies its file to the hosts. Later the front
+// end executes the job.
 BOE_RESULT startJob(uint32_t job, bool isFirmware)
 {
     jniTrace("Ready to call BOE_RegisterCallBack: JobID=%d\n", job);
@@ -107,13 +107,12 @@ BOE_RESULT startJob(uint32_t job, bool isFirmware)
 
 }  // namespace
 
-// Creates a job, adds its ports, and starts the job (see startJob()). If a step after the creation fails, the job
-// continues to exist until the front end closes it.
-//
-// A signal does not end the process while this native is running. Otherwise the process could end before the new job is
-// in the list of open jobs, and so interrupt the job without cancelling it first.
+// Creates a job, adds its ports, and starts the job. If a step after the creation fails, the job exists until the front
+// end closes it.
 jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject batch)
 {
+    // The process must not end before the new job is in the list of open jobs, because only these jobs are cancelled at
+    // the end.
     return runNative(env, {.delaysProcessEnd = true}, [&](Java& java) -> jint {
         constexpr size_t MAX_FILE_NAME_LENGTH = 255;
         const PortReader readPort(java);

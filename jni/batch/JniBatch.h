@@ -4,9 +4,6 @@
 
 // Pauses all jobs: they finish the ports that they are updating now, and do not begin with further ports.
 void pauseBatchJobs();
-// Cancels all jobs, and waits until they have finished the ports that they are updating now. A job cannot finish a port
-// on which an endless diagnostic test is running. Therefore the order of calls is:
-// 1. pause the jobs, so that they begin with no further port
-// 2. cancel the diagnostic tests
-// 3. call this function
+// Cancels all jobs, and waits until they have finished their current ports. Before this call, pause the jobs, and then
+// cancel the diagnostic tests: a job cannot finish a port while an endless test runs on it.
 void cancelBatchJobs();

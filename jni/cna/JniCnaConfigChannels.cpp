@@ -1,6 +1,5 @@
-// Native methods for the channels of a converged adapter. The adapter can divide the bandwidth of a port among several
-// PCI functions. The share of a function is called its channel. The channel mode of the adapter says how the bandwidth
-// is divided.
+// Natives for the channels of a converged adapter. A channel is one PCI function's share of the bandwidth of a port.
+// The channel mode says how the bandwidth is divided.
 #include <algorithm>
 
 #include "jni/cna/JniCnaConfig.h"
@@ -113,9 +112,8 @@ uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& en
     return changed;
 }
 
-// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The arguments come from the
-// front end. `canChangeProtocol` is a number: 0 and negative numbers mean that the protocol cannot be changed. If
-// `locksProtocolAndLink` is set, neither the protocol nor the state of the link can be changed.
+// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. `canChangeProtocol` comes from
+// the front end: 0 and negative numbers mean no.
 uint32_t getChangeableChannelValues(jint canChangeProtocol, bool locksProtocolAndLink)
 {
     uint32_t values = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;
@@ -174,8 +172,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
-// Writes the channels that the user has changed. The protocol can only be changed if `canChangeProtocol` is positive.
-// If `locksProtocolAndLink` is set, neither the protocol nor the state of the link can be changed.
+// Writes the channels that the user has changed. See getChangeableChannelValues() for the last two parameters.
 jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                      jint canChangeProtocol, jboolean locksProtocolAndLink)
 {

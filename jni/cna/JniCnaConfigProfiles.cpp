@@ -1,6 +1,5 @@
-// Natives for the functions of a converged adapter. They read which functions its ports have now, and which they will
-// have after the next restart. They also list the profiles of the adapter. A profile is a set of functions that the
-// user can select.
+// Natives for the functions that a converged adapter has now, and will have after the next restart. A profile is a set
+// of functions that the user can select.
 #include <array>
 
 #include "jni/cna/JniCnaConfig.h"
@@ -29,9 +28,8 @@ struct ConfigTypes {
 
 // ---- Creating Java objects from records
 
-// Returns the list of limits that Java receives. A limit says how many PCI functions can use a protocol. Only demo
-// adapters have limits. The `key` of an entry says which entry contains the value of the limit, counted from 1. If a
-// key is invalid, the limit is 0.
+// Returns how many PCI functions can use each protocol. Only demo adapters have these limits. The `key` of an entry is
+// the number of the entry that contains its limit, counted from 1.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getMaxFunctionsPerProtocol(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};

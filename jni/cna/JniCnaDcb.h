@@ -17,9 +17,8 @@ using CeeQCNInfo = Object<"CeeQCNInfo">;
 constexpr size_t PRIORITY_COUNT = 8;
 
 constexpr jint PORT_KIND_WITHOUT_WWN = 3;
-// Returns the addresses of the host and the port from two Java Wwn objects. If `portKind` is PORT_KIND_WITHOUT_WWN, the
-// port has no world-wide name. Its Wwn object then contains a Java Mac object with the MAC address of the port. If this
-// Mac object is null, the native ends with BRIDGE_EXCEPTION.
+// Returns the addresses of the host and the port. If `portKind` is PORT_KIND_WITHOUT_WWN, the Wwn object of the port
+// contains a MAC address. If this address is null, the native ends with BRIDGE_EXCEPTION.
 PortAddress readHostAndWwpnOrMac(Java& java, jobject host, jobject port, jint portKind);
 
 struct QcnSupport {

@@ -1,6 +1,5 @@
-// The native that writes the settings for data center bridging (DCB). The settings have several parts, such as DCBX and
-// LLDP. Each part that the user has modified is written separately, and its Java object receives the status. If a part
-// cannot be written, the native continues with the next part.
+// The native that writes the settings for data center bridging (DCB). Each part that the user has modified, such as
+// DCBX or LLDP, is written separately, and its Java object receives the status.
 #include <algorithm>
 
 #include "jni/cna/JniCnaDcb.h"
@@ -74,10 +73,9 @@ struct InfoType {
 
 constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two entries
 
-// Returns the entries that the user has edited, followed by the entries of the port that the user cannot edit. The
-// result replaces the whole list of the port. It does not contain:
+// Returns the complete new list of the port: the edited entries, and then the other entries of the port, without:
 // - unused entries, because the adapter ignores all entries after an unused entry
-// - entries for a protocol to which an edited entry now assigns priorities
+// - entries with the same protocol as an edited entry
 RM_CEE_APP_TLV mergeTlvEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
 {
     const auto editedEntries = std::span(edited.entries).first<EDITED_TLV_COUNT>();
@@ -101,10 +99,7 @@ class DcbWriter {
 public:
     DcbWriter(Java& java, const PortAddress& address) : m_java(java), m_address(address) {}
 
-    // Writes all modified parts, and stores the status of each part in its Java object. Only these statuses say whether
-    // the parts have been written. The result of this function does not: if the user has modified the priority groups,
-    // it is RM_STATUS_OK, and otherwise the status of readQcnSupport(). The reason for this rule is not known, but the
-    // front end may rely on it.
+    // Writes all modified parts. The status of each part is stored in its Java object, and not returned.
     RM_STATUS writeModifiedParts(jobject info) const
     {
         writeDcbxIfModified(m_info.getDcbx(info));
@@ -117,6 +112,7 @@ public:
         const QcnSupport support = readQcnSupport(m_address);
         if (support.isSupported || support.status != RM_STATUS_OK)
             writeQcnIfModified(m_info.getQcn(info), support.status);
+        // The reason for this result is not known, but the front end may rely on it.
         return writeGroupsIfModified(m_info.getGroups(info)) ? RM_STATUS_OK : support.status;
     }
 

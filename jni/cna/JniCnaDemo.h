@@ -1,5 +1,5 @@
-// Demo mode lets the front end show and edit converged adapters on a computer that has none. These demo adapters do not
-// exist. A demo adapter consists only of the records that the management library would return for such an adapter.
+// Demo mode lets the front end show and edit converged adapters that do not exist. A demo adapter consists only of the
+// records that the management library would return.
 #pragma once
 
 #include <array>

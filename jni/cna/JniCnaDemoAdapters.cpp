@@ -19,8 +19,8 @@ constexpr RM_PROFILE_ENTRY FURTHER_PROFILES[] = {{30, "NIC", PROFILE_NIC_ONLY},
                                                  {31, "NIC-Only, high octane", PROFILE_NIC_ONLY}};
 constexpr uint32_t DEFAULT_PROFILE = 20;
 
-// Describes the functions of an adapter: a text for each port, with a letter for the protocol of each function. For
-// example, "NIF" is a port with a NIC function, an iSCSI function and an FCoE function. "-" is a disabled function.
+// Contains a text for each port, with a letter for the protocol of each function: N for NIC, I for iSCSI, F for FCoE,
+// and - for a disabled function.
 using Ports = std::array<std::string_view, std::extent_v<decltype(MockAdapterRecord::portInfo)>>;
 constexpr std::string_view PROTOCOL_LETTERS = "-NIF";  // the index of a letter is its value of RM_FunctionProtocol
 
@@ -114,8 +114,7 @@ RM_PROFILE_CONFIG createProfileForNextRestart(const AdapterDescription& adapter,
 {
     const int commonFlags = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
     for (size_t port = 0; port < profile.PortList.count; ++port) {
-        // Each letter is the protocol of a function: N for NIC, I for iSCSI, F for FCoE, and - for none. If there are
-        // fewer letters than functions, the last functions keep the protocol of the active profile.
+        // See `Ports` for the letters. Functions without a letter keep the protocol of the active profile.
         const std::string_view letters = adapter.configured[port];
         const auto functions = getUsedFunctions(profile.PortList.Port[port]);
         for (size_t i = 0; i < functions.size(); ++i) {

@@ -1,10 +1,9 @@
-// Natives for the FIP settings of an FCoE function. FIP is the protocol with which the function finds its FCoE switch
-// (FCF). There are two groups of settings: the FIP parameters, and the first entry of the connect list. This list says
-// to which switches the function may connect. In the names of Java methods, "CIN" means the FIP parameters, and "CEE"
-// means the first entry of the connect list.
+// Natives for the FIP settings of an FCoE function. With FIP, the function finds its FCoE switch (FCF). In the names of
+// Java methods, "CIN" means the FIP parameters. "CEE" means the first entry of the connect list, which says to which
+// switches the function may connect.
 //
-// The native that changes the dump directory of a host is also in this file. It has nothing to do with FIP, but it
-// handles Java exceptions in the same way as the natives for FIP (see runNativeAndPrintExceptions()).
+// This file also contains the native that changes the dump directory, because it handles Java exceptions in the same
+// way.
 #include "RmDiag.h"
 #include "RmFcoe.h"
 #include "jni/support/JniSupportMembers.h"
@@ -14,9 +13,8 @@ namespace {
 constexpr char INFO_CLASS[] = "JxFcoeFipInfo";
 constexpr uint32_t VLAN_IS_VALID = 0x20;  // a flag of an entry in the connect list
 
-// Runs a native of this file. Unlike runNative(), this function prints each Java exception. If a Java method does not
-// exist, the native returns BRIDGE_EXCEPTION, and not BRIDGE_NO_METHOD, because the front end expects this code from
-// the natives of this file.
+// Runs a native of this file, and prints each Java exception. If a Java method does not exist, the front end expects
+// BRIDGE_EXCEPTION from these natives, and not BRIDGE_NO_METHOD.
 jint runNativeAndPrintExceptions(JNIEnv* env, Callback<jint(Java&)> body)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {

@@ -1,5 +1,5 @@
-// Helpers for the DH-CHAP natives. With DH-CHAP, the two ends of a connection (the local and the remote entity)
-// authenticate each other. Java passes the names of hosts, ports and entities as byte arrays.
+// Helpers for the natives for DH-CHAP, by which a local and a remote entity authenticate each other. Java passes all
+// names as byte arrays.
 #pragma once
 
 #include "RmDhchap.h"
@@ -55,9 +55,8 @@ struct EnteredSecret {
     JavaText text(Java& java) const;
 };
 
-// Stores a secret in `slot`. `type` is a value of RM_DhchapSecretKind, and `length` is the length of the secret in
-// bytes, as in EnteredSecret. Returns 0 if the secret has been stored, or 1 if it is too short, too long or not valid
-// for its type.
+// Stores a secret in `slot`. See EnteredSecret for `type` and `length`. Returns 0, or 1 if the secret is too short, too
+// long or not valid for its type.
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text);
 
 // Waits 3 seconds, and then returns `status`. The natives call this function if set_password_data() refuses a secret.

@@ -1,6 +1,5 @@
-// Natives that read and change the DH-CHAP entries of a port. An entry says how the port and a remote entity
-// authenticate each other. There are two versions of these natives. The second version processes lists of entries. The
-// records of both versions begin with the same members.
+// Natives for the DH-CHAP entries of a port. An entry says how the port and a remote entity authenticate each other.
+// The second version of these natives processes lists of entries.
 #include <algorithm>
 
 #include "jni/dhchap/JniAuth.h"
@@ -173,11 +172,8 @@ public:
     {
     }
 
-    // Passes the Java entries to the driver:
-    // - Creates a record for each entry, with its pair of entities. `fillSettings` copies the other settings.
-    // - Passes the list of all records to `call`, which calls the management API.
-    // - If the change of some entries has failed, stores the status of each entry in its Java object. If
-    //   `storesStatusOnSuccess` is set, also does this after a complete success.
+    // Passes the Java entries to `call`, as records that `fillSettings` has filled. After a partial failure, stores the
+    // status of each entry in its Java object.
     RM_STATUS sendEntries(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
                           bool storesStatusOnSuccess) const
     {

@@ -21,8 +21,8 @@ JavaText EnteredSecret::text(Java& java) const
     return java.readText(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_PER_BYTE) : length);
 }
 
-// Parses two hexadecimal digits for each byte. Returns false if there are too few digits, or if the text contains a
-// character that is not a digit. There are never too many digits, because EnteredSecret::text() leaves them out.
+// Parses two hexadecimal digits for each byte. Returns false if the number of digits is wrong, or if the text contains
+// another character.
 static bool parseHexBytes(std::string_view digits, std::span<uint8_t> bytes)
 {
     if (digits.size() != bytes.size() * DIGITS_PER_BYTE ||
@@ -122,9 +122,8 @@ private:
 
 // ---- The second version of the natives, which receives the two entities in an entry of a Java list
 
-// Reads the two secrets with which a port (the local entity) and the fabric or another port (the remote entity)
-// authenticate each other. Stores them in the element `index` of the Java list `entries`, which names the two entities.
-// `driverFlag` is passed on to the driver, which defines its meaning.
+// Reads the two secrets of the entry `index` in `entries`, and stores them in this entry. The driver defines the
+// meaning of `driverFlag`.
 jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index, jboolean driverFlag)
 {
@@ -162,9 +161,8 @@ struct SecretGetters {
 
 }  // namespace
 
-// Changes one of the two secrets of an entry: the secret of the local entity, or the secret of the remote entity. If
-// the user has entered both secrets, the native method changes only the local secret. To change the remote secret, the
-// front end must call the method again.
+// Changes the local or the remote secret of an entry. If the user has entered both, this native changes only the local
+// secret. To change the remote secret, the front end must call the native again.
 jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index)
 {
@@ -235,8 +233,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
             return RM_STATUS_ERROR;
 
         // An impossible length is refused at once, and also a new password without characters. The current password can
-        // have no characters, because the entity may have no password yet. All other refusals are delayed, because they
-        // must take as long as the refusal of a wrong password.
+        // have no characters, because the entity may have no password yet.
         const EnteredSecret currentSecret = {currentType, currentLength, currentBytes};
         const EnteredSecret newSecret = {newType, newLength, newBytes};
         if (!currentSecret.hasValidLength() || !newSecret.hasValidLength())

@@ -144,8 +144,8 @@ static std::string downloadDumpFilesFromHost(HBA_NAME host, HBA_NAME port, const
     return failed;
 }
 
-// Returns the Java method StringBuffer.append(). Also checks the version of the front end: if a class or method below
-// is missing, the version is not supported, and the native method ends with an error.
+// Returns the Java method StringBuffer.append(). The native ends with an error if a class or method below is missing,
+// because such a front end is not supported.
 static auto findAppendAndCheckFrontEnd(Java& java)
 {
     const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");

@@ -17,9 +17,8 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds MAX_WAIT = 10s;
 
-// Cancels a test. Returns true if the caller must still read the results of the test with
-// tryReadingResultsOfLinkTest(), because only this releases the port. This is the case for each link test that was
-// cancelled.
+// Cancels a test. Returns true if the caller must then call tryReadingResultsOfLinkTest(), which releases the port of a
+// cancelled link test.
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
@@ -39,8 +38,8 @@ static bool tryReadingResultsOfLinkTest(const StartedTest& test)
     return status != RM_STATUS_ERROR_TEST_RUNNING;
 }
 
-// Reads the results of the cancelled link tests until all of them have ended, but not longer than until `end`. Reads
-// the results of each test at least once, even if `end` has already passed.
+// Reads the results of the cancelled link tests until all of them have ended, or until `end`. Reads the results of each
+// test at least once.
 static void waitForCancelledLinkTests(std::vector<StartedTest> tests, Clock::time_point end)
 {
     for (;; std::this_thread::sleep_for(250ms)) {
@@ -135,9 +134,8 @@ void allowNewTestsOnRemoteHosts()
 // Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.
 static void cancelTestsWithTimeLimit(std::vector<StartedTest> tests, Clock::time_point end)
 {
-    // The list contains endless loopbacks and link tests. Cancel the link tests last, because each of them needs two
-    // requests: one cancels the test, and one reads its results, which releases the port. If the host is slow, these
-    // requests could use up the time until `end`, and the endless loopbacks would not be cancelled.
+    // Cancel the link tests last, because each of them needs a second request to release its port. On a slow host, no
+    // time would remain for the endless loopbacks.
     std::ranges::stable_sort(tests, {}, &StartedTest::isLinkTest);
     std::vector<StartedTest> runningLinkTests;
     for (const StartedTest& test : tests) {
@@ -150,9 +148,8 @@ static void cancelTestsWithTimeLimit(std::vector<StartedTest> tests, Clock::time
     waitForCancelledLinkTests(runningLinkTests, end);
 }
 
-// Cancels the tests of each host in a separate thread, because a request can take minutes if the host does not reply.
-// This function waits for these threads, but not longer than 10 seconds. After that, threads that still wait for a
-// reply continue in the background.
+// Cancels the tests of each host in a separate thread, because a host that does not reply can delay a request for
+// minutes. After 10 seconds, the remaining threads continue in the background.
 void cancelTestsOnRemoteHosts()
 {
     struct Progress {

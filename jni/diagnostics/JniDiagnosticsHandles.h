@@ -2,10 +2,9 @@
 // - Endless tests continue until they are cancelled.
 // - Link tests (D_Port tests) release their port only when their results are read.
 //
-// Usually the front end ends these tests. To end a test, the front end needs its handle, which is stored in the Java
-// object of the test. The functions below end a test whose handle could not be stored. When this library is unloaded,
-// they also end all tests of these two kinds on remote hosts. They need not do this for tests on this host, because the
-// management library cancels these tests itself when it ends.
+// Usually the front end does this with the handle of the test. The functions below end a test whose handle could not be
+// stored in its Java object. They also end the tests on remote hosts when this library is unloaded. On this host, the
+// management library does this itself.
 #pragma once
 
 #include "RmDiag.h"
@@ -27,8 +26,8 @@ void cancelTestAndWait(const StartedTest& test);
 // Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
 // function also cancels the test.
 void cancelTestOnUnloadIfRemote(const StartedTest& test);
-// Erases a test from the list if `status` says that the test has ended. Then an unload of this library need not cancel
-// the test. `status` is what the remote host has returned when the test was cancelled, or when its results were read.
+// Erases a test from the list if `status` says that the test has ended. `status` is the result of cancelling the test,
+// or of reading its results.
 void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);
 // Cancels all tests in the list, and waits until they have ended, but not longer than 10 seconds. From now on, each
 // test that is added to the list is cancelled at once.
@@ -36,8 +35,8 @@ void cancelTestsOnRemoteHosts();
 // Allows new tests again after cancelTestsOnRemoteHosts(). Called when this library is loaded.
 void allowNewTestsOnRemoteHosts();
 
-// Create an object of this class before you start an endless test or a link test. Destroy it after the handle of the
-// test has been stored in its Java object. cancelTestsOnRemoteHosts() also waits until no such object exists.
+// Must exist while an endless test or a link test is started, until the handle is stored in the Java object.
+// cancelTestsOnRemoteHosts() waits until no such object exists.
 class PendingTestStart {
 public:
     explicit PendingTestStart(HBA_NAME port, bool isEndless = true);

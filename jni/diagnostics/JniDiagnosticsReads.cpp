@@ -1,5 +1,4 @@
-// Natives that read diagnostic data of a port: PCI registers, the programs in its flash memory and its loop map. They
-// also read and set the beacon (the blinking LED that shows where a port is).
+// Natives for the PCI registers, the programs in flash memory, the loop map and the beacon of a port.
 #include "RmDiag.h"
 #include "common/Bytes.h"
 #include "jni/support/JniSupport.h"

@@ -8,8 +8,7 @@
 
 namespace {
 
-// `status` is the result of a function that reads the results of a test. Returns true if that function has filled its
-// record. This is also the case for a running test, which already has preliminary results.
+// Returns true if a read with this result has filled its record. A running test already has preliminary results.
 bool hasResults(RM_STATUS status)
 {
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TEST_RUNNING;
@@ -107,10 +106,8 @@ constexpr jint DPORT_PASSED = 0, DPORT_FAILED = 1;
 
 using PhaseConstructor = Constructor<jint, jint, jint, jint, jint>;
 
-// Creates the Java object for a phase of a link test. Its last three values are the latency, the errors that the local
-// port has detected, and the errors that the remote port has detected. A phase without errors has only a latency, and a
-// phase with errors has no latency. So `phase` uses the field PhaseLatency for both: for the latency, or for the errors
-// of the local port.
+// Creates the Java object for a phase of a link test. The last three values are the latency, the local errors and the
+// remote errors. In a phase with errors, PhaseLatency contains the local errors.
 jobject createLinkTestPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
 {
     const jint number = phase.Phase, result = phase.PhaseResult;

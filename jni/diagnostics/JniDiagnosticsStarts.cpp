@@ -61,13 +61,11 @@ struct TestClass {
 // ---- The state of the port
 
 // Returns true if a port belongs to a trunk. Returns false if this cannot be read.
-//
-// For a port of this host, the function tries to read the trunk three times. If it returned false for a port of a
-// trunk, the diagnostic test that the user starts could use the wrong link of the trunk, and report success for this
-// link. For a port of a remote host, the function tries only once, because each request can take 30 seconds.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
     constexpr std::chrono::milliseconds RETRY_DELAY(100);
+    // Without retries, a diagnostic test could use the wrong link of a trunk, and report success. A request to a remote
+    // host can take 30 seconds, so it is not repeated.
     const int maxAttempts = isOnLocalHost(port) ? 3 : 1;
     const auto requestWithRetries = [&](auto request) {
         for (int attempt = 1; request() != RM_STATUS_OK; ++attempt) {
@@ -98,9 +96,8 @@ RM_STATUS readDiagnosticSupportLevel(HBA_NAME host, HBA_NAME port, uint32_t& lev
     return status;
 }
 
-// Returns RM_STATUS_OK if the port has a link, RM_STATUS_ERROR_LINK_UNAVAILABLE if it has none, or the code of a failed
-// read. For a port of a trunk, the function only checks that the state can be read: the state belongs to the whole
-// trunk, and does not say whether the tested lane has a link.
+// Returns RM_STATUS_ERROR_LINK_UNAVAILABLE if the port has no link, or the code of a failed read. For a port of a
+// trunk, the state is ignored, because it belongs to the whole trunk.
 jint checkLinkIsUp(HBA_NAME host, HBA_NAME port, bool isTrunked)
 {
     constexpr uint32_t WITHOUT_LINK[] = {HBA_PORTSTATE_UNKNOWN, HBA_PORTSTATE_OFFLINE, HBA_PORTSTATE_LINKDOWN,

@@ -24,14 +24,11 @@ jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint queue)
 
 // ---- Start and end of discovery
 
-// Updates the TCP port of an agent in the address table of the management library. This table keeps the TCP port with
-// which an address was first added. If the agent now uses a different TCP port, the function removes the address from
-// the table, and adds it again.
-//
-// Only the callback of the cached list of ports (see hbalist.h) calls this function. During the callback, the lock of
-// this list is held. So the lock also guards the variable `ports`.
+// Updates the TCP port of an agent in the address table of the management library. For this, the address must be
+// removed and added again.
 static void updateTcpPortOfAgent(const RM_IP_INFO& address)
 try {
+    // The lock of the cached list of ports guards this variable, because only the callback of this list uses it.
     static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // the TCP port of each host in the table
     HBA_NAME host;
     if (address.flags & RM_IP_CIM || RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK)
@@ -48,8 +45,8 @@ try {
     // The TCP port is not updated. A callback cannot report this failure.
 }
 
-// The cached list of ports (see hbalist.h) calls this function for each event, such as a new port. If the event
-// contains the current TCP port of the agent, natives use this TCP port from now on.
+// The cached list of ports (see hbalist.h) calls this function for each event. From now on, natives use the TCP port
+// that the event reports for the agent.
 static void receivePortListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
 {
     // Other kinds of events can contain an old address of the host.
@@ -59,8 +56,8 @@ static void receivePortListEvent(uint32_t type, hbalist_entry_info_v5* record, v
     HbaListCB(type, record, userData);
 }
 
-// Requests events for all ports in the cached list of ports again. All event queues share this list. So each queue then
-// receives an event for each port, even if it has already received one.
+// Requests events for all ports in the cached list of ports again. All event queues share this list, so each queue
+// receives these events.
 jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint queue)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -12,8 +12,8 @@ namespace {
 // An argument of the SetPortInfo() methods. Its meaning is not known, but the front end always expects a 1.
 constexpr jint UNKNOWN_ARGUMENT = 1;
 
-// Returns the model of an adapter. If the record does not contain the model, the function finds it by the type of the
-// adapter, or reads it from the adapter. Returns an empty text if the model cannot be read.
+// Returns the model of an adapter: from the record, by the type of the adapter, or from the adapter itself. Returns an
+// empty text if the model cannot be read.
 std::string findAdapterModel(const HBA_info& info, uint32_t type, HBA_NAME host)
 {
     if (*info.modelDescription)

@@ -122,9 +122,8 @@ static DiscoveryEventPtr createEvent(uint32_t type, const hbalist_entry_info_v5*
     return event;
 }
 
-// Adds an event to each queue that expects it. `record` describes the port of the event. It is null if the event has no
-// port: such an event reports the end of a discovery cycle. If there is not enough memory, the remaining queues do not
-// receive the event.
+// Adds an event to each queue that expects it. `record` describes the port of the event. It is null for the end of a
+// discovery cycle.
 static void queueDiscEvent(uint32_t type, const hbalist_entry_info_v5* record)
 try {
     jniTrace(" JNI: queueDiscEvent()\n");

@@ -1,9 +1,8 @@
-// Stores the events of discovery until the front end reads them. They come from the cached list of ports (see
-// hbalist.h). Each client of the front end has an event queue of its own. "Disc" in names stands for discovery.
+// Stores the events from the cached list of ports (see hbalist.h) until the front end reads them. Each client of the
+// front end has its own event queue. "Disc" in names stands for discovery.
 //
-// The cached list holds its lock while it calls HbaListCB(), and HbaListCB() then locks the queues. The functions of
-// this file lock the queues, too. So they must not call the cached list: if they locked the queues first, and the list
-// afterwards, a deadlock would be possible.
+// The functions of this file must not call the cached list, to avoid a deadlock. They lock the queues, and the list
+// holds its own lock while HbaListCB() locks the queues.
 #pragma once
 
 #include <atomic>

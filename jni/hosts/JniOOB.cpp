@@ -32,8 +32,8 @@ jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
 
 // ---- Any host
 
-// Java passes the name or the IP address of a remote host, and receives a host address of 8 bytes. Other natives need
-// this host address as an argument. The host does not have to be in the host list of discovery.
+// Converts the name or the IP address of a remote host to a host address, which other natives need as an argument. The
+// host does not have to be in the host list.
 jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint tcpPort, jobject info)
 {
     return runNative(env, [&](Java& java) {
@@ -208,9 +208,8 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
     });
 }
 
-// Removes CIM hosts. The Java list contains a CIMHostCredentials object for each host. LoadPCIMCredentials() reads such
-// an object. If an element of the list is not such an object, no host is removed. If the credentials of a host cannot
-// be read, only this host is not removed.
+// Removes CIM hosts. If an element of the list is not a CIMHostCredentials object, no host is removed. If the
+// credentials of a host cannot be read, only this host remains.
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {

@@ -75,15 +75,13 @@ try {
     return RM_STATUS_ERROR;
 }
 
-// Returns the RM_ParamActivation of a global parameter. It says what must happen before the driver uses a changed
-// value, for example a restart of the host. Usually the record of the parameter contains this RM_ParamActivation. There
-// is one exception: a Linux driver uses a changed queue depth at once if the first number of the management software's
-// version is greater than 11, and the second number is greater than 5. This is the case for 12.6, but not for 13.0,
-// although 13.0 is newer. Keep this rule, because the front end has always received these results.
+// Returns the RM_ParamActivation of a global parameter: what must happen before the driver uses a changed value.
 jint getWhenGlobalParamTakesEffect(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;
     std::array<int, 4> version;
+    // A Linux driver uses a changed queue depth at once, but only with some versions of the management software: with
+    // 12.6, but not with 13.0. Keep this rule, because the front end has always received these results.
     const bool isImmediate =
         strcasecmp(name.c_str(), "lun-queue-depth") == 0 && RM_GetDriverType(host, port, &driver) == RM_STATUS_OK &&
         (driver == LINUX_UP_TO_7 || driver == LINUX_FROM_8) &&
@@ -182,8 +180,8 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
-// Writes the selected parameters to a file, which a batch job can apply to other ports. The file begins with the texts
-// `first`, `second` and `third`. Only the front end knows what they mean.
+// Writes the selected parameters to a file, which a batch job can apply to other ports. The front end defines the
+// meaning of `first`, `second` and `third`.
 jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg, jstring first, jstring second,
                                            jstring third, jobject listArg)
 {

@@ -8,8 +8,8 @@ using namespace row;
 
 namespace {
 
-// ---- Temperature. Byte 0 of the attribute is the current temperature. Byte 1 is the limit for the state CRITICAL, and
-// byte 2 is the limit for the state WARNING. If the whole attribute is 0, the adapter has no sensor.
+// ---- Temperature. The attribute contains the current temperature (byte 0), and the limits for the states CRITICAL
+// (byte 1) and WARNING (byte 2). It is 0 if the adapter has no sensor.
 
 enum TemperatureState : jint { NO_SENSOR = 0, NORMAL = 1, WARNING = 2, CRITICAL = 3 };
 constexpr uint32_t OVERHEATED = 0xFFFFFF;  // the adapter has stopped because it was too hot
@@ -78,8 +78,8 @@ jint getFunctionType(const AttributeValues& values)
     return 0;  // the attribute is missing, or has a different size
 }
 
-// ---- The arguments of the Java setters. Each row describes one argument, and names the attribute that the argument
-// contains. Some rows also contain the value that Java receives if the attribute is missing, such as -1.
+// ---- The arguments of the Java setters. Each row names the attribute that an argument contains. Some rows also
+// contain the value for a missing attribute, such as -1.
 
 constexpr AttributeRow HOST[] = {
     text(ServerHostName),       text(ServerRepositoryDir), text(ServerRepositoryDirCopy),

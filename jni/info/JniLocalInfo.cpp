@@ -101,8 +101,8 @@ jint Java_RmApiJni_JniGetNumberOfLocalAdapters(JNIEnv*, jobject)
     return jint(RM_GetNumberOfLocalAdapters());
 }
 
-// Adds an object for each port to the list, except for ports that cannot be read. Returns the status of the last port.
-// So even if this status is an error, the list can contain other ports.
+// Adds an object for each port that can be read. Returns the status of the last port, even if other ports could not be
+// read.
 jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 {
     return runNative(env, [&](Java& java) {

@@ -1,7 +1,5 @@
-// Helpers for the natives of iSCSI functions. An iSCSI function is a port of a converged adapter that accesses disks
-// with iSCSI. The first arguments of each native are a Java Wwn for the host and a Java Mac for the function.
-//
-// The constructors of the classes below receive a Java class, and look up its methods.
+// Helpers for the natives of iSCSI functions: ports of a converged adapter that access disks with iSCSI. Each native
+// identifies the function by a Java Wwn for the host, and a Java Mac.
 #pragma once
 
 #include <array>
@@ -15,11 +13,11 @@
 // Reads the name of the host and the MAC address of the iSCSI function. Together they identify the function.
 PortAddress readHostAndMac(Java& java, jobject hostWwn, jobject portMac);
 
-// Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
-// this message. Some messages contain a misspelled name. They must not change, because somebody may search for them.
+// Returns the message that some natives print if a Java method does not exist. Keep the misspelled names of natives in
+// these messages, because somebody may search for them.
 std::string formatMissingMemberMessage(const char* native, const char* member);
-// These functions check that the Java class Wwn or Mac has the getter that readHostAndMac() calls for each byte. If the
-// getter is missing, they print a message (see formatMissingMemberMessage()), and the native method ends with an error.
+// These functions check that the Java class has the getter that readHostAndMac() calls. If the getter is missing, they
+// print a message, and the native ends with an error.
 void throwIfFrontEndLacksWwnGetter(Java& java, const char* native);
 void throwIfFrontEndLacksMacGetter(Java& java, const char* native);
 
@@ -43,8 +41,8 @@ constexpr FetchOptions SESSION_FETCH_OPTIONS       = {.firstCapacity = 32,  .max
 
 constexpr size_t MAX_TARGET_NAME_LENGTH = 255;  // a request to a remote host has no space for more characters
 
-// Copies a text to a field. All bytes of the field must be 0 before the call, because the function does not write the
-// terminating NUL. Returns false if the text is too long and has been truncated.
+// Copies a text to a field that contains only zeros, without a terminating NUL. Returns false if the text has been
+// truncated.
 bool copyTextToField(void* field, size_t size, std::string_view text);
 
 // ---- Addresses
@@ -56,13 +54,13 @@ jint getIpVersionForJava(const RM_IP_INFO& address);  // Java uses 0 for IPv4, a
 AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6);
 AddressBytes getAddressBytes(const RM_IP_INFO& address);
 
-// Reads the IP address and the TCP port from a Java object for a portal or a session. In these objects, the version 1
-// means IPv6, and all other versions mean IPv4. This differs from a Java TcpIpInfo, in which only 0 means IPv4.
+// Reads the IP address and the TCP port from a Java portal or session. Only the version 1 means IPv6 in these objects.
+// In a Java TcpIpInfo, only 0 means IPv4.
 class AddressReader {
 public:
     explicit AddressReader(const JavaClass& type);
-    // Like the constructor, but also checks whether the natives support this version of the front end. In the supported
-    // version, the class has the method getGroupTag(). The natives never call this method, but end if it is missing.
+    // Like the constructor, but the native ends with an error if the class lacks the method getGroupTag(), because such
+    // a front end is not supported.
     static AddressReader checkFrontEndVersionAndCreate(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;
@@ -131,6 +129,6 @@ private:
 
 // ---- Booting
 
-// Reads whether booting is to be enabled. Returns 0 for no, and 1 for yes. In Java, these values are 1 and 2. If the
-// Java value is less than 1, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
+// Returns 1 if booting is to be enabled, and 0 if not. In Java, these values are 2 and 1. A value below 1 ends the
+// native with RM_STATUS_ERROR_PARAM_VALUE.
 uint32_t readWhetherToEnableBooting(const IntHolder& holder);

@@ -81,8 +81,8 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
-// Reads the present settings of the iSCSI function, replaces those that the user can change, and writes them back. All
-// other fields keep their values, for example the TCP port and the flags of each address.
+// Changes the settings of the iSCSI function that the user can edit. All other fields keep their present values, such
+// as the TCP port of each address.
 jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -141,8 +141,8 @@ jint Java_RmApiJni_JniGetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
     });
 }
 
-// Sets the bandwidth limits of an iSCSI function. `kind` says which of the limits apply. Each limit has only 16 bits,
-// because it does not count single bits or bytes, but larger units, which the adapter defines.
+// Sets the bandwidth limits of an iSCSI function that `kind` selects. The adapter defines the units of these limits,
+// which have only 16 bits.
 jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint kind, jobject from)
 {
     constexpr uint16_t LIMIT_BYTES_AND_OPERATIONS = 2;

@@ -1,5 +1,5 @@
-// Natives for the IP addresses that an iSCSI function uses to find its targets. There are three kinds: the portals of a
-// target, the portals that list targets (SendTargets), and the iSNS servers (name servers for iSCSI).
+// Natives for three kinds of IP addresses: the portals of a target, the portals that list targets (SendTargets), and
+// the iSNS servers (name servers for iSCSI).
 #include <utility>
 
 #include "jni/iscsi/JniIscsi.h"
@@ -16,8 +16,8 @@ public:
     {
     }
 
-    // `maxEntries` is the largest number of entries that the list of the remote host can have. For a list of iSNS
-    // servers, this number is not known, and JniIscsiGetSnsList() explains what Java receives instead.
+    // `maxEntries` is the capacity of the list on the remote host. For iSNS servers, this capacity is not known (see
+    // JniIscsiGetSnsList()).
     template <typename Entry>
     void fill(uint32_t maxEntries, std::span<Entry> entries, uint8_t isnsState = 0) const
     {
@@ -158,9 +158,8 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        // Java receives the field `reserved` in place of the largest number of entries. Remote hosts do not change this
-        // field. So Java receives 4, or 0 if the list was too long for the first buffer and was read again. The reason
-        // for these two numbers is not known.
+        // Java receives `reserved` as the largest number of entries. Remote hosts do not change this field, so Java
+        // receives 4, or 0 if the list was read again. The reason is not known.
         constexpr uint32_t RESERVED_IN_FIRST_CALL = 4, RESERVED_IN_SECOND_CALL = 0;
         bool isRepeated = false;
         const auto servers =

@@ -3,8 +3,7 @@
 
 namespace {
 
-// Stores the properties of a session in a Java IscsiSessionInfo. This class has five setters, each for a group of
-// properties. The arguments of the setters have the order that the front end expects.
+// Stores the properties of a session in a Java IscsiSessionInfo, which has a setter for each group of properties.
 class SessionInfoWriter {
 public:
     explicit SessionInfoWriter(const JavaClass& type)

@@ -20,8 +20,8 @@
 static std::mutex loadLock;
 static bool rmapiLibraryLoaded;
 
-// Returns true if the management library is running after RM_InitLib() has returned this status. RM_InitLib() can also
-// return a failure although it has started the library, if the library could not read all of its settings.
+// Returns true if the management library is running after RM_InitLib() has returned this status. RM_InitLib() also
+// starts the library if some settings cannot be read.
 static bool isLibraryRunningAfter(RM_STATUS status)
 {
     constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h

@@ -7,9 +7,8 @@
 // function does nothing.
 void UnloadRmApi();
 
-// Installs signal handlers. From now on, SIGINT and SIGTERM unload the library and end the process with exit status 0,
-// and SIGALRM has no effect. Returns false if no thread or pipe could be created for the handlers. In this case, the
-// previous handlers remain installed.
+// Installs signal handlers: SIGINT and SIGTERM unload the library and end the process with exit status 0, and SIGALRM
+// has no effect. Returns false after a failure. The previous handlers then remain.
 bool installSignalHandlers();
 
 // If this is not 0, SIGINT and SIGTERM have no effect.

@@ -1,5 +1,5 @@
-// Replaces the signal handlers of the Java VM. A signal handler may call only a few functions. So these handlers only
-// write the number of the signal to a pipe. A thread reads the number, and ends the process.
+// Replaces the signal handlers of the Java VM. A signal handler may call only a few functions. So it writes the signal
+// to a pipe, and a thread ends the process.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -26,13 +26,12 @@ struct ReceivedSignal {
 std::atomic<int> signalPipe{-1};  // the write end of the pipe; -1 if there is no pipe
 std::atomic<pid_t> process;       // the process that has installed the handlers
 
-// Handles SIGINT and SIGTERM. This function only writes the signal to the pipe. handleSignalsFromPipe() reads the
-// signal in its own thread. It unloads the library and ends the process, unless the front end has set gIgnoreSignals.
+// Handles SIGINT and SIGTERM. Only writes the signal to the pipe, from which handleSignalsFromPipe() reads it in
+// another thread.
 void cleanUpAndExit(int signal)
 {
-    // A forked child also runs this handler if it receives a signal before it has started its own program. The child
-    // shares the pipe with its parent, and must not write to the pipe, because this would end the parent. So the child
-    // uses the default handler, which ends only the child.
+    // A forked child can receive a signal before it starts its own program. It must not write to the pipe of its
+    // parent, because this would end the parent.
     const bool isForkedChild = getpid() != process;
     if (isForkedChild) {
         std::signal(signal, SIG_DFL);

@@ -37,8 +37,8 @@ static jint readHighestSupportedLun(const TargetPath& path)
     if (path.virtualPort || !std::ranges::count(LINUX_DRIVERS, driver))
         return NO_LIMIT;
 
-    // The first call reads the parameters of this port. If they do not fit into the buffer, fetchEntries() makes a
-    // second call. This call reads the global parameters instead. The reason is not known, but it must stay like this.
+    // If the parameters of this port do not fit into the buffer, the second call reads the global parameters instead.
+    // The reason is not known, but this must not change.
     bool isRepeated = false;
     const auto params =
         fetchEntries<RM_DriverParam>({.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
@@ -126,8 +126,8 @@ static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
                     list);
 }
 
-// Lists the LUNs that a target offers to a virtual port. Only tapes and array controllers have their own types. All
-// other devices are reported as disks. The front end expects this for tape changers, too.
+// Lists the LUNs that a target offers to a virtual port. The front end expects tapes and array controllers with their
+// own types, and all other devices as disks.
 static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path, {{DEVICE_TAPE, LUN_TAPE}, {DEVICE_ARRAY_CONTROLLER, LUN_CONTROLLER}}, list);
@@ -223,8 +223,8 @@ static RM_STATUS GetLunAttributes(Java& java, const TargetPath& path, jobject in
     return passLunDescriptionToJava(java, path, readDescriptionFromHostOrLun, info);
 }
 
-// Describes a LUN of a virtual port ("Vp"). The management API can read the host's description of a LUN only for
-// physical ports. So this function always reads the description from the LUN itself.
+// Describes a LUN of a virtual port ("Vp"). Always reads the description from the LUN, because the management API
+// supports the host's description only for physical ports.
 static RM_STATUS GetVpLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
     return passLunDescriptionToJava(java, path, readDescriptionFromLun, info);

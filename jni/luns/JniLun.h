@@ -11,8 +11,7 @@
 constexpr char LUN_CLASS[] = "LunInfo";
 constexpr char LUN_LIST_TRACE[] = " JNI: \tGetLunList()\n";
 
-// The number of LUNs that fit into the buffers for LUN masks and for LUN priorities (OAS). If a target has more LUNs,
-// the masks and priorities of the remaining LUNs are not read.
+// The largest number of LUNs of a target whose masks and priorities (OAS) are read.
 constexpr uint32_t LUN_DETAILS_CAPACITY = 1024;
 
 // ---- LUNs, and SCSI commands to them
@@ -77,8 +76,8 @@ private:
 // The Java method LunInfo.setMasked(isMasked, list)
 using MaskSetter = Method<void(jboolean, jint)>;
 
-// The LUN masks that a remote host has for a target. A mask hides a LUN from the host. The remote host keeps two lists
-// of masks. Each host decides what the two lists mean, so Java receives both.
+// The LUN masks that a remote host has for a target. A mask hides a LUN from the host. Each host decides what its two
+// lists mean, so Java receives both.
 class LunMaskLists {
 public:
     // What happens if a list cannot be read because of RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED. Any other

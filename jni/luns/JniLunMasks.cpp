@@ -8,8 +8,8 @@
 
 // ---- The two lists of masks
 
-// These selectors of RM_GetLunList() choose one of the two lists of masks that a remote host keeps. Each host decides
-// how it uses them: for example, one list can apply now, and the other one after a restart.
+// These selectors of RM_GetLunList() choose one of the two lists of masks. Each remote host decides what its lists
+// mean: for example, the masks now and after a restart.
 enum MaskSelector : uint32_t { FIRST_LIST = 0, SECOND_LIST = 1 };
 
 static auto readMaskList(const TargetPath& path, MaskSelector selector, LunMaskLists::IfNotSupported ifNotSupported)
@@ -38,8 +38,8 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
     return found != entries.end() && lunOf(*found) == lun && found->flags == MASKED;
 }
 
-// Reports to Java for each of the two lists of masks whether it contains a mask for this LUN. The front end numbers the
-// lists in the reverse order. (What each list means depends on the remote host, see MaskSelector.)
+// Reports to Java whether each of the two lists contains a mask for this LUN. The front end numbers the lists in the
+// reverse order.
 void LunMaskLists::passMaskStateToJava(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;
@@ -77,11 +77,8 @@ jint Java_RmApiJni_JniGetLunMaskList(JNIEnv* env, jobject, jobject host, jobject
                      [&](Java& java) { return GetLunMaskList(java, readTargetPath(java, host, port, target), list); });
 }
 
-// Reads the mask that hides all LUNs of a target (level 1), or all LUNs behind a port (all other levels). `result`
-// receives 0 if this mask is set, and another number if it is not set.
-//
-// A remote host has two lists of masks, and each list has its own mask for all LUNs. `selector` is a MaskSelector, and
-// chooses the list.
+// Reads whether all LUNs of a target (level 1) or of a port (all other levels) are masked. `result` receives 0 if they
+// are masked. `selector` is a MaskSelector.
 jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jint level, jint selector, jobject result)
 {
@@ -103,9 +100,8 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
 
 enum MaskLevel : jint { MASK_LEVEL_HBA = 1, MASK_LEVEL_TARGET = 2, MASK_LEVEL_LUN = 3 };
 
-// Returns the operation for RM_SetLunMask(). All LUNs of a port or of a target can be masked together, but not unmasked
-// together. For such a request to unmask, the native ends with RM_STATUS_ERROR_INVALID_ARG. For an unknown level, the
-// function returns 0, which RM_SetLunMask() refuses.
+// Returns the operation for RM_SetLunMask(), or 0 for an unknown level. A request to unmask all LUNs of a port or a
+// target ends the native with RM_STATUS_ERROR_INVALID_ARG.
 static uint32_t getMaskOperationOrThrow(jint level, bool masked)
 {
     if (level == MASK_LEVEL_LUN) {
@@ -123,8 +119,8 @@ static uint32_t getMaskOperationOrThrow(jint level, bool masked)
     return level == MASK_LEVEL_HBA ? RM_MASKFLAG_MASK_HBA : RM_MASKFLAG_MASK_TARGET;
 }
 
-// Masks or unmasks a LUN, or masks all LUNs of a target or a port. `level` selects the LUN, the target or the port.
-// `scope` selects which of the two lists of masks is changed (see RM_SetLunMask()).
+// Masks or unmasks a LUN, or masks all LUNs of a target or a port, depending on `level`. `scope` selects one of two
+// lists of masks (see RM_SetLunMask()).
 jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jint scope,
                                     jint level, jint lun, jboolean masked)
 {
@@ -139,9 +135,8 @@ jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject 
     });
 }
 
-// Lets the driver search for LUNs again. Drivers whose type is greater than LAST_SYNCHRONOUS_DRIVER search in the
-// background. So the native waits 3 seconds after the call, to give such a driver time to finish. Traces show the
-// native under the name JniRescan.
+// Lets the driver search for LUNs again. Newer drivers search in the background, so the native waits 3 seconds for
+// them.
 jint Java_RmApiJni_JniRescanLuns(JNIEnv* env, jobject, jobject host, jobject port, jobject target)
 {
     constexpr uint32_t LAST_SYNCHRONOUS_DRIVER = 2, SCAN_MICROSECONDS = 3'000'000;

@@ -45,11 +45,8 @@ OasSettings::OasSettings(const TargetPath& path)
     if (!supportsFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
     const HBA_NAME initiator = getInitiator(path);
-    // Drivers with FEATURE_QUORVAL_SUPPORTED report the OAS state and the priority of each LUN. Older drivers have
-    // another list, which contains no priorities.
-    //
-    // Each list is read with only one call, because `retryCodes` is empty. If the target has more LUNs than fit into
-    // the buffer, OAS appears to be off for the remaining LUNs.
+    // Older drivers have a list without priorities. Because `retryCodes` is empty, LUNs that do not fit into the buffer
+    // are not read, and OAS appears to be off for them.
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
         // This list begins with its version, and its count follows. The list of older drivers begins with the count.
         constexpr FetchOptions OPTIONS = {.firstCapacity = LUN_DETAILS_CAPACITY,

@@ -42,9 +42,8 @@ std::vector<FcpLun> TargetPath::readLuns() const
     constexpr FetchOptions OPTIONS = {.firstCapacity = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
                                       .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
                                       .maxEntries = INT32_MAX};
-    // The first call can fail because the list does not fit into the buffer. The reply then still begins with the
-    // required size, and the call is repeated with a larger buffer. After any other failure, the buffer contains zeros,
-    // as for an empty list. So the call is not repeated, and the native ends with its status.
+    // If the list does not fit into the buffer, the reply begins with the required size, and the call is repeated.
+    // After any other failure, the buffer contains zeros, as for an empty list.
     bool isSecondCall = false;
     const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
         const RM_STATUS status = sendScsiCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));
@@ -83,8 +82,8 @@ std::optional<Capacity> parseCapacity(std::span<const uint8_t> data)
         return std::nullopt;
     ByteReader in(data.data(), data.size());
     Capacity capacity = {in.u32be(), in.u32be()};
-    // The number of the last block has only 32 bits. For a larger disk, this number has its highest value, and is
-    // followed by a number with 64 bits. Older hosts do not send the second number, and u64be() then returns 0.
+    // For a larger disk, `lastBlock` has its highest value, and a number with 64 bits follows. Older hosts do not send
+    // the second number, and u64be() then returns 0.
     if (const uint64_t lastBlock64 = in.u64be(); capacity.lastBlock == UINT32_MAX && lastBlock64 != 0)
         capacity.lastBlock = lastBlock64;
     return capacity;

@@ -93,8 +93,8 @@ jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // ---- FIP
 
-// The value of RM_CHIP_FIP_PARAMS::FipMode if FIP is on. The members `on` and `off` of this record share the same
-// memory. `on` is valid if FIP is on, and `off` is valid if FIP is off.
+// The value of RM_CHIP_FIP_PARAMS::FipMode if FIP is on. The member `on` of the union is then valid, and otherwise
+// `off`.
 constexpr uint8_t FIP_ON = 1;
 
 // Reads the settings of the FCoE chip for FIP, the protocol that finds FCoE switches.

@@ -43,12 +43,12 @@ jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring fil
 // ---- Downloads
 
 // Downloads firmware with `downloadFunction`. Then waits for a second, also after a failure. The reason for this delay
-// is not known. `name` is the name of the native that calls this function. It is printed here, because runNative()
-// would add "()" to the name.
+// is not known.
 static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstring file,
                              decltype(RM_DownloadFirmwareA) downloadFunction, const char* name = __builtin_FUNCTION())
 {
     constexpr std::chrono::seconds DELAY_AFTER_DOWNLOAD{1};
+    // Do not let runNative() print the name, because it would add "()".
     jniTrace(" JNI: %s\n", name);
     return runNative(env, {.trace = NO_TRACE, .delaysProcessEnd = true}, [&](Java& java) {
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
@@ -70,8 +70,8 @@ jint Java_RmApiJni_JniZozoviDownload(JNIEnv* env, jobject, jobject host, jobject
     return downloadFirmware(env, host, port, file, RM_ZozoviDownloadA);
 }
 
-// Downloads nothing, because JniDownloadFirmware() has already done the whole download. This native exists only because
-// the front end calls it. Like other natives, it fails if the front end has a version that is not supported.
+// Downloads nothing, because JniDownloadFirmware() has already done this. The front end still calls this native. Like
+// other natives, it fails if the version of the front end is not supported.
 jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, jstring)
 {
     return runNative(env, [](Java& java) {

@@ -46,9 +46,8 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
     });
 }
 
-// Checks that the Java class belongs to the version of the front end that the natives support. In this version, the
-// class has three methods that store all settings of a kind at once. The natives do not call these methods, because
-// BootParamsFiller stores each setting separately.
+// Ends the native with an error if the Java class lacks a method below, because such a front end is not supported. The
+// natives do not call these methods.
 static void throwIfFrontEndLacksBootMethods(Java& java)
 {
     using Z = jboolean;

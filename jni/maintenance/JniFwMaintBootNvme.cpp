@@ -41,11 +41,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     });
 }
 
-// Reads the NVMe settings from a Java object. The object contains two values of each setting: the value that the front
-// end has read from the adapter, and the value that the user has entered. ENTERED_VALUE selects the second one.
-//
-// If an NQN (the name of an NVMe subsystem) is too long, the function throws a JavaFailure, and the native returns
-// RM_STATUS_ERROR_PARAM_VALUE. Fields that the front end does not support are 0.
+// Reads the NVMe settings that the user has entered. Fields that the front end does not support are 0. Throws a
+// JavaFailure if an NQN (the name of an NVMe subsystem) is too long.
 static EFI_NVME_STRUCT readNvmeBootParams(Java& java, jobject params)
 {
     const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");
@@ -70,8 +67,8 @@ static EFI_NVME_STRUCT readNvmeBootParams(Java& java, jobject params)
     return nvme;
 }
 
-// Replaces the address of a boot device if the user has changed it. In this case, the function also clears the device
-// number and the UUID, which the boot code has stored for the previous device.
+// Replaces the address of a boot device if the user has changed it. Also clears the device number and the UUID, which
+// belong to the previous device.
 static void replaceNvmeBootDeviceIfChanged(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVICE& entered)
 {
     if (present.NVME_WWPN == entered.NVME_WWPN && present.NVME_WWNN == entered.NVME_WWNN &&
@@ -85,8 +82,8 @@ static void replaceNvmeBootDeviceIfChanged(EFI_NVME_BOOT_DEVICE& present, const 
     memset(present.UUID, 0, sizeof present.UUID);
 }
 
-// Writes the EFI boot settings, including the NVMe devices from which the port can boot. The last argument is the kind
-// of boot settings. It has no effect, because this native always writes EFI settings.
+// Writes the EFI boot settings, including the NVMe devices from which the port can boot. `kind` has no effect, because
+// this native always writes EFI settings.
 jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params,
                                       jint /*kind*/)
 {

@@ -52,8 +52,8 @@ constexpr Setting SETTINGS[] = {
 static RM_BOOT_PARAM* findBootParam(BootRecord& record, size_t index)
 {
     const Setting& setting = SETTINGS[index];
-    // There are three kinds of boot records: for x86, EFI and OpenBoot. For each kind, a row of SETTINGS contains a
-    // pointer to the member with this setting. The pointer is null if records of this kind do not have the setting.
+    // A row of SETTINGS contains a pointer to a member for each kind of record. The pointer is null if this kind does
+    // not have the setting.
     const auto findMember = [](auto& settings, auto member) { return member ? &(settings.*member) : nullptr; };
     if (record.kind == BOOT_EFI)
         return findMember(record.efi, setting.efi);
@@ -116,8 +116,8 @@ void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 
 void BootParamsFiller::fillKindSpecificSettings(BootRecord record) const
 {
-    // The front end always shows 256 as the default of the setting MaxLunsPerTarget, whatever the adapter reports. Only
-    // EFI has this setting. A record has a separate member for each kind, so this does not change the other kinds.
+    // The front end always shows 256 as the default of MaxLunsPerTarget, whatever the adapter reports. Only EFI records
+    // have this setting.
     constexpr int32_t DEFAULT_MAX_LUNS = 256;
     record.efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;
     if (!record.isConfigured())
@@ -157,10 +157,8 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     deviceType.throwIfFrontEndLacksMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
-// Reads the address of a boot target. A Java object of a device contains two addresses: the address that the front end
-// has read from the port, and the address that the user has entered. ENTERED_VALUE selects the second address.
-//
-// The LUN has 32 bits in Java, and up to 64 bits in the record. A negative number remains negative.
+// Reads the address of a boot target that the user has entered. The LUN has 32 bits in Java, and up to 64 bits in the
+// record. A negative number remains negative.
 template <typename Device>
 void BootParamsReader::readTargetAddressFromJava(jobject device, Device& to) const
 {
@@ -185,8 +183,7 @@ void BootParamsReader::readBootDeviceFromJava(jobject device, size_t index, Boot
     record.openBoot.TargetId = uint16_t(m_getTargetId(device, ENTERED_VALUE));
 }
 
-// Reads the boot settings of this kind from the Java object. The argument ENTERED_VALUE selects the values that the
-// user has entered, and not those that the front end has read from the port.
+// Returns the boot settings of this kind that the user has entered.
 BootRecord BootParamsReader::read(jint kind) const
 {
     BootRecord record{kind};

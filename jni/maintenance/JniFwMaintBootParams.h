@@ -1,6 +1,5 @@
-// Converts between the boot settings of the management API and the Java class BootParams. The constructors of
-// BootParamsFiller and BootParamsReader look up all Java methods. So if a method is missing, the native fails before it
-// reads or changes the adapter.
+// Converts between the boot settings of the management API and the Java class BootParams. The constructors look up all
+// Java methods, so a missing method ends the native before it accesses the adapter.
 #pragma once
 
 #include "RmBoot.h"
@@ -9,8 +8,8 @@
 // The kinds of boot settings. There is one kind for each type of boot code: the x86 BIOS, the EFI driver and OpenBoot.
 enum BootKind : jint { BOOT_X86 = 0, BOOT_EFI = 1, BOOT_OPEN_BOOT = 2 };
 
-// Boot settings of one kind. Only the member that belongs to `kind` is used. If Java has passed an unknown kind, Java
-// receives only the settings that all kinds of boot settings have, such as the link speed.
+// Boot settings of one kind. Only the member for `kind` is used. For an unknown kind, Java receives only the settings
+// that all kinds have, such as the link speed.
 struct BootRecord {
     jint kind;
     RM_BOOT_PARAMS_X86 x86{};
@@ -59,9 +58,8 @@ private:
     Method<void(Wwn, jint, jlong)> m_setEfiDevice;
 };
 
-// An argument for the getters of BootParams. The front end keeps two values of each setting: the value that
-// it has read, and the value that the user has entered. With this argument, the getters return the value that
-// the user has entered.
+// An argument for the getters of BootParams. They then return the value that the user has entered, and not the value
+// that the front end has read.
 constexpr bool ENTERED_VALUE = true;
 
 // Reads a Java object of the class BootParams. The result contains the settings that the user has entered.

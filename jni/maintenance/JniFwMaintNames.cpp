@@ -40,9 +40,8 @@ static Names readWwnsOfPort(const PortAddress& address, jint which)
         names.lastRead = to;
     };
     readKind(WWN_READ_CURRENT, names.current);
-    // This call reads whether the port supports volatile names. The names can be read without this information, so a
-    // failure does not end the native. The native returns this failure only if no later readKind() succeeds, for
-    // example because Java has requested only the current names.
+    // This call reads whether the port supports volatile names. The native returns its failure only if no later
+    // readKind() succeeds, for example because Java has requested only the current names.
     names.resultOfNative = RM_GetWWNCapability(address.host, address.port, &names.capability);
     readKind(WWN_READ_PENDING, names.pending);
     readKind(WWN_READ_NON_VOLATILE, names.nonVolatile);

@@ -62,8 +62,8 @@ RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
     m_selection = shared.selection;
 }
 
-// Stores the device twice: in m_selection for the native method that is running, and in the shared selection for later
-// calls from Java. The multipath driver calls the identifier of a device its validation ID.
+// Stores the device for the running native, and for later calls from Java. The multipath driver calls the identifier of
+// a device its validation ID.
 void RendlowDriver::selectDevice(const mplIdentifier& device)
 {
     m_selection.gValidationId = device;
@@ -76,8 +76,8 @@ void RendlowDriver::selectDevice(const mplIdentifier& device)
 
 void RendlowDriver::selectDeviceByText(const std::string& text)
 {
-    // The front end can also pass the text of a path. Such a text does not identify a device, so the selection remains.
-    // A path such as "hba:<16 digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.
+    // The front end can also pass a path, which does not select a device. A path such as "hba:<16 digits>:tgt:<16
+    // digits>:lun:7" has 46 characters before the number of its LUN.
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
     if (text.size() >= MIN_PATH_LENGTH && text.size() <= MAX_PATH_LENGTH)
         return;

@@ -1,11 +1,8 @@
-// Functions for the natives that manage the multipath driver of a remote host. A route is a group of paths to one
-// device. The front end identifies routes, paths and devices by texts (see mpFormatDevId()).
+// Functions for the natives that manage the multipath driver of a remote host. docs/architecture.md explains routes,
+// and exported and free paths. The front end identifies routes, paths and devices by texts (see mpFormatDevId()).
 //
-// Each path is in one of three states. It belongs to a route, or it is exported, or it is free. The operating system of
-// the remote host uses exported paths directly. Nobody uses free paths.
-//
-// The front end first selects a host and a device. The following natives then use the selected host and device. Each
-// native reads the lists of the driver again.
+// The front end first selects a host and a device, which the following natives then use. Each native reads the lists of
+// the driver again.
 #pragma once
 
 #include <algorithm>
@@ -62,8 +59,8 @@ const mplPathEntry* findPath(const Paths& paths, std::string_view text);
 // `text`, or null.
 const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text);
 
-// Finds a route by its name or by the text of its device. Before the call, `modeAndIndex` contains a RouteKey, which
-// says what `key` is. After the call, it contains the index of the route. Returns 0, or 1 if there is no such route.
+// Finds a route by its name or by the text of its device. `modeAndIndex` contains a RouteKey, and receives the index of
+// the route. Returns 0, or 1 if there is no such route.
 enum RouteKey : uint32_t { BY_NAME = 1, BY_DEVICE = 2 };
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex);
 // Like retrieveRouteIdIndex(), but returns the route, or null.
@@ -139,9 +136,8 @@ struct PathsResult {
     Paths paths = {};  // empty after a failure
 };
 
-// The multipath driver of the selected host. Requests are sent through an adapter port. The object contains a
-// copy of the front end's selection. So a native continues with the same host and device, even if another
-// thread changes the selection.
+// The multipath driver of the selected host. The object contains a copy of the front end's selection, so that no other
+// thread can change the host or the device of a running native.
 class RendlowDriver {
 public:
     explicit RendlowDriver(const HBA_NAME& port);
@@ -160,8 +156,8 @@ public:
     const mplIdentifier& selectedDevice() const { return m_selection.gValidationId; }
     const std::string& selectedDeviceText() const { return m_selection.gValidationIdString; }
     void selectDevice(const mplIdentifier& device);
-    // Selects a device by its text. The front end can also pass the text of a path, which has 47 to 50 characters. Such
-    // a text does not identify a device. So the device that was selected before remains selected.
+    // Selects a device by its text. The front end can also pass the text of a path (47 to 50 characters), which changes
+    // nothing.
     void selectDeviceByText(const std::string& text);
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
@@ -180,9 +176,8 @@ public:
     // Returns the valid paths of the route. Ends the native if there are none.
     Paths readValidPathsOrThrow(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
-    // Reads all exported paths with two calls, because the driver has no function that only counts them. The first call
-    // finds out the number of paths, and the second call reads them. If there are more than `maxCount` paths, the
-    // function makes no second call. It then returns the status of the first call, and no paths.
+    // Reads all exported paths. The first call to the driver only finds out their number. If this number is greater
+    // than `maxCount`, returns the status of this call, and no paths.
     PathsResult readExportedPaths(uint32_t maxCount = UINT32_MAX) const;
     // Like readExportedPaths(), with the same result. Only the first request to the remote host differs: its buffer is
     // empty, while readExportedPaths() sends a buffer for one path.
@@ -204,12 +199,10 @@ private:
 
 // ---- Moves
 
-// Protects a native method that moves paths in several steps. Between two steps, some paths are neither exported nor
-// part of a route. If the native were interrupted then, the remote host could lose its access to a disk.
+// Protects a native that moves paths in several steps. An interruption between two steps could leave the remote host
+// without access to a disk. While this object exists, the library cannot be unloaded, and the process cannot end.
 //
-// So while an object of this class exists, this library cannot be unloaded, and neither a signal nor exit() can end the
-// process. Natives must not call Java during this time: exit() waits for them, but the Java VM does not run during
-// exit().
+// Natives must not call Java during this time: exit() waits for them, but the Java VM does not run during exit().
 class PathMove {
 public:
     PathMove();
@@ -220,15 +213,11 @@ private:
     std::shared_lock<std::shared_mutex> m_lock;
 };
 
-// Cleans up after a native method has failed to move `paths`. Some of these paths can now be free, which means that
-// they are neither exported nor part of a route. The function exports these free paths, so that the remote host can use
-// them.
+// Exports those of the `paths` that are free after a failed move, so that the remote host can use them. Reads from the
+// driver which paths are free, because only the reply may have been lost.
 //
-// The function reads from the driver which paths are free, because the driver may have carried out the request although
-// its reply was lost.
-//
-// If the native wanted to create a route, `primaryOfNewRoute` is the primary path of this route. If this path is not
-// free, the function exports nothing: either the route exists now, or no path has moved.
+// After a failure to create a route, `primaryOfNewRoute` is the primary path of this route. If this path is not free,
+// the function exports nothing: either the route exists now, or no path has moved.
 void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                       const mplPathEntry* primaryOfNewRoute = nullptr);
 
@@ -237,15 +226,15 @@ void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIden
 // The places where GetValidationId() can search for a path: in the routes, or among the exported paths, which the
 // operating system of the remote host uses directly.
 enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED_PATHS = 1 };
-// Finds the device to which a path or a route leads. `text` identifies the path or the route. The multipath driver
-// calls the identifier of a device its validation ID. Returns 0, or 1 if there is no such path or route.
+// Finds the device to which the path or the route `text` leads. The driver calls the identifier of a device its
+// validation ID. Returns 0, or 1 if nothing is found.
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source);
 
 // Reads the number that the multipath driver uses for the port of `driver`.
 RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance);
-// Reads the SCSI host number of a port. The operating system of the remote host gives such a number to each port. For
-// example, the port "/sys/class/scsi_host/host3" has the number 3. Returns RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if
-// the attributes of the port do not contain this number, or the status of the failed call.
+// Reads the SCSI host number that the remote operating system has given to a port, such as 3 for
+// "/sys/class/scsi_host/host3". Returns RM_STATUS_ERROR_INVALID_ARG if the attributes of the port do not contain this
+// number.
 RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port, int* number);
 
 constexpr size_t UDEV_NAME_SIZE = 256;

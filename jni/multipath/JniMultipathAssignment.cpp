@@ -66,8 +66,7 @@ try {
 // Checks that the target of a path is bound to its WWPN. Otherwise the number of the target in `text` could later
 // belong to another target. Returns RM_STATUS_OK, or the code that the native must return.
 //
-// `pathIndex` is the position of the path if a native receives several paths. If the target has no binding, the code
-// says which path this is: 140 for the first path, 141 for the second path, and 142 for the third path.
+// `pathIndex` is the position of the path if a native receives several paths.
 static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string_view text, int pathIndex)
 {
     constexpr uint32_t MAX_ADAPTER = 128, MAX_TARGET = 1024;
@@ -123,11 +122,11 @@ Lock lockPathMoves()
 
 PathMove::PathMove() : m_lock(lockPathMoves<std::shared_lock<std::shared_mutex>>())
 {
-    // Let exit() wait until all moves have finished. exit() calls the registered functions in the reverse order of
-    // their registration. So it first calls this function, and later closes the network connections, which the moves
-    // need. release() leaves the mutex locked, so that no further move can begin.
+    // Let exit() wait until all moves have finished. This function runs before the network connections are closed,
+    // because exit() calls functions in the reverse order of their registration. release() leaves the mutex locked, so
+    // that no further move can begin.
     //
-    // The variable is never read. But because it is static, the function is registered only once.
+    // The static variable registers the function only once.
     [[maybe_unused]] static const int isRegistered = atexit([] { waitForPathMovesAndLock().release(); });
 }
 
@@ -190,8 +189,8 @@ static RM_STATUS createMultipathRoute(const RendlowDriver& driver, Paths paths, 
     return failed;
 }
 
-// Creates a route to the device that an earlier native has selected. The route combines all exported paths to this
-// device, but at most MPL_MAX_PATHS. The path that Java passes becomes the primary path.
+// Creates a route to the selected device from all its exported paths, but at most MPL_MAX_PATHS. The path that Java
+// passes becomes the primary path.
 jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint bindingsToCheck, jbyteArray pathArg,
                                     jint pathLength)
 {
@@ -259,9 +258,8 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-// Imports an exported path: the operating system then no longer uses the path, and the path is free. Returns the list
-// with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if the path could not be imported. Both
-// the list and its path contain the identifier of the route's device.
+// Imports an exported path, which is then free. Returns the argument for RM_mplAddPathListToRoute(), or nothing if the
+// import has failed. Both the list and its path must contain the device of the route.
 static std::optional<PathList> importPathFromHost(const RendlowDriver& driver, const ExtendableRoute& route,
                                                   mplPathEntry path)
 {
@@ -271,8 +269,8 @@ static std::optional<PathList> importPathFromHost(const RendlowDriver& driver, c
     return PathList(route.device, {path});
 }
 
-// Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
-// there is no such path. If `isCompleteText` is false, `text` can also be the beginning of a path's text.
+// Returns the argument for RM_mplAddPathListToRoute() to add a free path, or nothing if there is no such path. If
+// `isCompleteText` is false, `text` can also be the beginning of a path's text.
 static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
                                                  const std::string& text, bool isCompleteText)
 {
@@ -292,9 +290,9 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
 {
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, RETURN_CALL_STATUS);
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, RETURN_ERROR);
-    // Java can pass only the beginning of a path's text. The native then adds the first free path whose text begins
-    // like this. But if a path has exactly this text, even an invalid path, the native must not add another path. For
-    // example, "...:lun:1" is the text of one path, and the beginning of "...:lun:12", the text of another path.
+    // Java can pass only the beginning of a path's text. The native then adds the first free path that matches. But if
+    // a path has exactly this text, even an invalid path, no other path may be added: "...:lun:1" is also the beginning
+    // of "...:lun:12".
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
 
     mpFilterPathList(exported);  // removes invalid paths, which cannot be added

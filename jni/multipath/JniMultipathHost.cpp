@@ -10,8 +10,8 @@ jint Java_RmApiJni_JniGetMpHostEnabled(JNIEnv* env, jobject, jbyteArray host, jb
                      [&](Java& java) { return RendlowDriver(java.readHostAndWwpn(host, port)).readPlatformType(); });
 }
 
-// Returns the number that the driver uses for the port, or -1 if there is none. Unlike the other natives with a host
-// argument, this native does not select the host for later calls.
+// Returns the number that the driver uses for the port, or -1. Unlike other natives, this native does not select the
+// host for later calls.
 jint Java_RmApiJni_JniGetMpAdapterNumber(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     constexpr jint NONE = -1;

@@ -1,18 +1,16 @@
-// Natives for one path: they read and change its status, and move it between a route, the free paths and the exported
-// paths. They ignore their argument for the host, and always use the selected host.
+// Natives that read and change the status of one path, or move this path. They ignore their argument for the host, and
+// always use the selected host.
 #include "jni/multipath/JniMultipath.h"
 
 // ---- Status and information
 
-// Returns the path with this text. If no path has this text, the function prints a message that contains `routeText`,
-// and ends the native.
-//
-// Before it finds the path, the function prints "bad pathId passed in by user" for each path whose text has another
-// length. This message is misleading, because `text` can still be correct. But the output of natives must not change.
+// Returns the path with this text. If there is none, prints a message that contains `routeText`, and ends the native.
 static mplPathEntry findPathOrThrow(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {
         const std::string name = mpFormatDevId(path.pathId);
+        // The first message is misleading, because `text` can still match a later path. But the output of natives must
+        // not change.
         if (name.size() != text.size() || text.size() > MAX_PATH_TEXT_LENGTH)
             printToStdout("\nError: bad pathId passed in by user.");
         else if (name == text)
@@ -161,9 +159,8 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
             mpFilterPathList(paths);  // removes invalid paths
             if (const mplPathEntry* path = findPath(paths, text)) {
                 const PathList list(route.routeId, {*path});
-                // Between the two steps, the path is neither part of a route nor exported, so the remote host cannot
-                // use it. So the process must not end before both steps are finished. If a step fails, the path may
-                // remain in this state, so try to export it again.
+                // Between the two steps, the remote host cannot use the path. So the process must not end before both
+                // steps have finished. If a step fails, try to export the path again.
                 const PathMove delaysProcessEnd;  // until the native returns
                 RM_STATUS status = driver.call(RM_mplRemovePathListFromRoute, list);
                 if (status == RM_STATUS_OK)

@@ -85,11 +85,8 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
     });
 }
 
-// Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
-// the front end uses for the option. Unknown settings have no effect.
-//
-// The EXCLUSIVE_OPTIONS are different: the value 1 switches the given option on, and the other two off. Another odd
-// value, such as 3, does not change the other two.
+// Switches an option of the control record on if `value` is odd, and off if it is even. For one of the
+// EXCLUSIVE_OPTIONS, the value 1 also switches the other two off.
 static void changeMultipathRouteOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
@@ -107,9 +104,8 @@ static void changeMultipathRouteOption(mplRouteControl& control, jint setting, j
     control.optionBits = uint8_t((control.optionBits & ~bitsToClear) | (value & 1 ? option->bit : 0));
 }
 
-// Changes the control record so that the route uses a set of paths. If the record already has such a set, the function
-// marks `slot` as used, and does not change the other slots. Otherwise it stores all paths of the route in the set. In
-// both cases, the path count of the set becomes the number of all valid paths of the route.
+// Changes the control record so that the route uses a set of paths. If the record already has such a set, only marks
+// `slot` as used. Otherwise stores all paths of the route in the set.
 static void changeRouteToUsePathSet(mplRouteControl& control, const Paths& paths, jint slot)
 {
     if (control.controlType != MPL_CONTROL_PATH_SET) {
@@ -126,10 +122,8 @@ static void changeRouteToUsePathSet(mplRouteControl& control, const Paths& paths
     control.set.pathCount = uint32_t(paths.size());
 }
 
-// Changes the type of a route's control record, which says how the route uses its paths. With the type
-// MPL_CONTROL_ONE_PATH, the record contains a primary path. With the type MPL_CONTROL_PATH_SET, it contains a set of
-// eight slots, and each used slot contains a path. If the record already has such a set, the function marks the slot
-// with the index `slot` as used.
+// Changes the type of a route's control record. The record contains either a primary path (MPL_CONTROL_ONE_PATH), or a
+// set of paths (MPL_CONTROL_PATH_SET). See changeRouteToUsePathSet() for `slot`.
 static void changeRouteControlType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route,
                                    jint type, jint slot)
 {

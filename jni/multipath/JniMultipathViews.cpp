@@ -192,8 +192,8 @@ static std::string formatPathForPlatform(const RendlowDriver& driver, int32_t pl
     return formatScsiPath(instance, targetNumber, lun);
 }
 
-// Selects the device to which a path leads. Lists the paths in the route to this device, and the other paths to it.
-// With the flag `onlySelectHost`, the native only selects the host, and returns RM_STATUS_ERROR.
+// Selects the device to which a path leads, and lists all paths to this device. With `onlySelectHost`, only selects the
+// host, and returns RM_STATUS_ERROR.
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
                                            jint targetNumber, jint lun, jint /*unused*/, jobject holder,
                                            jboolean onlySelectHost)

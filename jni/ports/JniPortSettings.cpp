@@ -1,5 +1,5 @@
-// Natives that read and change settings of a port and of its adapter. They do not check whether the adapter supports a
-// setting. The management API checks this, and the natives return its status.
+// Natives that read and change settings of a port and of its adapter. The management API checks whether the adapter
+// supports a setting.
 #include <strings.h>
 
 #include <algorithm>
@@ -159,9 +159,7 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
     });
 }
 
-// Returns true if the driver can permanently store the priority of a single port. Returns false if the type of the
-// driver cannot be read. No driver for Linux can store this priority, so the function returns false for all ports of
-// this host.
+// Returns true if the driver can permanently store the priority of a single port. No driver for Linux can do this.
 static bool canDriverStorePortPriority(HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t TYPES_WITH_STORED_PRIORITY[] = {0, 2, 12};  // RM_DriverType has no names for these types

@@ -29,9 +29,8 @@ jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
     });
 }
 
-// Selects the link configuration that says how the physical links are divided among the ports. `id` is one of the
-// configurations that JniGetLinkReConfigInfo lists. With the flag `factoryDefaults`, the native ignores `id`, and
-// selects the link configuration of the factory settings.
+// Selects how the physical links are divided among the ports. JniGetLinkReConfigInfo lists the values for `id`. With
+// `factoryDefaults`, the native ignores `id`, and selects the factory settings.
 jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint id,
                                           jboolean factoryDefaults)
 {

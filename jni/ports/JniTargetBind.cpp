@@ -1,5 +1,5 @@
-// Natives that list the targets of a port, and that read and change persistent bindings. A target with such a binding
-// has the same SCSI bus number and SCSI target number after each restart of the host.
+// Natives for the targets of a port and for persistent bindings. A bound target keeps its SCSI bus number and its SCSI
+// target number when the host restarts.
 #include <charconv>
 
 #include "RmBindings.h"
@@ -117,8 +117,8 @@ struct BindingState {
 };
 }  // namespace
 
-// Reads targets or bindings with `readEntries`, and adds a Java object for each of them to a list. `getState` returns
-// the state of an entry, or nothing if the entry must not be listed.
+// Reads targets or bindings with `readEntries`, and adds a Java object for each to a list, unless `getState` returns
+// nothing.
 static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobject listArg,
                              Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* buffer)> readEntries,
                              std::optional<BindingState> (*getState)(const RM_NodeInfoEntry&))

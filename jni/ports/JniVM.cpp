@@ -1,7 +1,4 @@
 // Natives for the virtual machines of a host, their virtual ports, and the virtual functions of a converged port.
-//
-// The records of virtual machines have texts of type wchar_t. But hosts send single bytes in these fields, and the
-// management library does not convert them. So the natives read these fields as texts of type char.
 #include "HbaApi.h"
 #include "RmCna.h"
 #include "RmServices.h"

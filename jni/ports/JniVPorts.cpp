@@ -8,8 +8,8 @@
 // ---- The checklist. It has a flag for each of the eight conditions that must be met before a virtual
 // port can be created.
 
-// Signatures of Java methods that receive the eight flags of the checklist. `More` are the types of further parameters
-// after the flags. SetNamesAndChecklist belongs to a Java method that also receives two names before the flags.
+// Signatures of Java methods that receive the eight flags of the checklist: followed by arguments of the types `More`,
+// or after two names.
 template <typename... More>
 using SetChecklist = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, More...);
 using SetNamesAndChecklist = void(Wwn, Wwn, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean,
@@ -77,8 +77,8 @@ jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 // ---- Creating and deleting
 
-// Deletes a virtual port that has been created, but could not log in to the fabric. Does not delete it if the fabric
-// supports virtual ports and has free resources, because then the virtual port may be able to log in later.
+// Deletes a virtual port that could not log in to the fabric. Keeps this port if the fabric is ready, because the login
+// may succeed later.
 static void removeVirtualPortUnlessFabricIsReady(const PortAddress& address, const RM_VPORT_ATTRIBUTES& failed)
 {
     constexpr uint32_t FABRIC_CONDITIONS = VPORT_READY_FABRIC_SUPPORTS | VPORT_READY_FABRIC_RESOURCES;

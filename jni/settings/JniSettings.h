@@ -5,15 +5,15 @@
 #include "common/SettingsLines.h"
 #include "jni/support/JniSupport.h"
 
-// ---- Files of the front end. Each line contains a key and a value. The values of the keys "password" and "PassWord"
-// are masked in the file (see EncryptPwd()). The functions below receive and return these two values as plain text.
+// ---- Files of the front end. Each line contains a key and a value. Passwords are masked in these files (see
+// EncryptPwd()). The functions below receive and return plain text.
 
-// Reads the value of a key. `value` receives at most `maxLength` characters and a NUL. After a failure it is empty.
-// Returns RM_STATUS_OK, RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read, RM_STATUS_ERROR_NULL_BUFFER if the
-// file does not contain the key, or RM_STATUS_ERROR_BUFFER_ALLOC if `value` is null.
+// Reads the value of a key. `value` receives at most `maxLength` characters and a NUL, and is empty after a failure.
+// Returns RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read, or RM_STATUS_ERROR_NULL_BUFFER if the key is
+// missing.
 RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, char* value, size_t maxLength);
-// Stores the value of a key, or of several keys at once. Creates the file if it does not exist. Returns RM_STATUS_OK,
-// or RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written. Then no value has changed.
+// Stores the value of a key, or of several keys at once. Creates the file if it does not exist. Returns
+// RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written. Then no value has changed.
 RM_STATUS setCfgFileValue(const char* path, char separator, std::string_view key, std::string_view value);
 RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const KeyValue> values);
 
@@ -33,8 +33,8 @@ void setServiceEnabled(const char* unit, bool isEnabled);
 // Reads the stored credentials, which the front end suggests for new CIM hosts. Values that are not stored are replaced
 // by their defaults. Always returns RM_STATUS_OK.
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials);
-// Reads a Java object of the class CIMHostCredentials. A text that is null in Java becomes an empty text. Returns
-// RM_STATUS_OK, RM_STATUS_ERROR if `credentials` is null, or a BridgeStatus if the Java object cannot be read.
+// Reads a Java object of the class CIMHostCredentials. A null text becomes an empty text. Returns RM_STATUS_OK, or a
+// BridgeStatus if the Java object cannot be read.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials);
 // Stores the credentials that the front end suggests for new CIM hosts. Returns RM_STATUS_OK, or
 // RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written.

@@ -34,9 +34,8 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
     });
 }
 
-// Reads all settings from the Java object, and then changes them one after the other. If a change fails, the native
-// continues with the next setting. The result only says whether the credentials and the start at boot could be stored.
-// The native prints its own name after the changes, so runNative() must not print it.
+// Reads all settings from the Java object, and then changes them. A failed change does not prevent the others. The
+// result only says whether the credentials and the start at boot could be stored.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {

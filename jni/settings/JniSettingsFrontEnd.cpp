@@ -62,15 +62,14 @@ std::string readFrontEndOption(const Option& option, const char* defaultValue)
     return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : defaultValue;
 }
 
-// Reads the position of the splitter, which divides the window of the front end into two parts. The position is a
-// number such as "0.25". OPTIONS_SETTINGS_FILE contains numbers with a decimal point. So this function uses
-// from_chars(): functions such as atof() expect a decimal comma if the language of the user has one.
+// Reads the position of the splitter, which divides the window of the front end into two parts.
 double readSplitterPosition()
 {
     const Option& splitterPosition = SPLITTER[0];  // the only option of the splitter
     const std::string text = readFrontEndOption(splitterPosition, "");
     const size_t start = std::min(text.find_first_not_of(' '), text.size());  // from_chars() does not skip blanks
     double position = 0;
+    // The file contains a decimal point. atof() would expect a decimal comma if the language of the user has one.
     std::from_chars(text.data() + start, text.data() + text.size(), position);
     return position;
 }

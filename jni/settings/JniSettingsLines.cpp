@@ -20,8 +20,8 @@ RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, cha
     if (!value)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     *value = 0;
-    // Members of the management groups can replace this file by a link or a pipe. So do not follow links that belong to
-    // other users, and do not wait for data if the file is a pipe.
+    // Members of the management groups can replace this file. So do not follow links that belong to other users, and do
+    // not wait for data from a pipe.
     const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_NONBLOCK);
     std::string content;
     if (!file || !readWholeFile(file.get(), content))

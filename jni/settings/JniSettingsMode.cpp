@@ -1,5 +1,5 @@
 // Reads and changes the management mode of this host: whether it manages other hosts, and whether they can manage it.
-// There are six modes. Each is stored as a combination of values in two settings files.
+// Each mode is a combination of values in two settings files.
 #include <unistd.h>
 
 #include "common/DiscSettings.h"
@@ -137,8 +137,7 @@ ManagementSettings readSettingsForFrontEnd()
 }
 
 // Reads the settings that a change replaces. For missing or invalid values, the result can differ from that of
-// readSettingsForFrontEnd(). For example, this function can return the mode FULL, and readSettingsForFrontEnd() the
-// mode LOCAL. The purpose of this difference is not known, so keep it.
+// readSettingsForFrontEnd(). The purpose of this difference is not known, so keep it.
 ManagementSettings readSettingsBeforeChange()
 {
     constexpr Mode MODE_IF_UNCLEAR = FULL;  // if the settings do not belong to any mode
@@ -250,11 +249,10 @@ RM_STATUS updateGroupAccessToSettings(bool groupsNeedAccess, bool isAccessChangi
 
 // ---- Changing the mode
 
-// Makes the management services use the new settings. If the settings have changed, the services restart. In the mode
-// WITHOUT_DAEMONS, they continue until the next boot.
+// Restarts the management services if the settings have changed. In the mode WITHOUT_DAEMONS, the services continue
+// until the next boot.
 //
-// This function also decides whether the agent starts at the next boot. For the discovery daemon,
-// JniSettingsDiscovery.cpp does this.
+// Also decides whether the agent starts at the next boot. For the discovery daemon, JniSettingsDiscovery.cpp does this.
 void applySettingsToServices(const ManagementSettings& before, const ManagementSettings& after)
 {
     constexpr char AGENT[] = "zadovaziro.service";
@@ -288,8 +286,8 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
         return RM_STATUS_ERROR_WRITING_FILE;
     const RM_STATUS accessStatus =
         isRoot() ? updateGroupAccessToSettings(groupsNeedAccess, isAccessChanging) : RM_STATUS_OK;
-    // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
-    // So if the user tries again, the native finds no difference, and does not restart the services.
+    // Restart the services even after a failure. The new settings are already stored, so a second attempt would find no
+    // difference, and not restart the services.
     applySettingsToServices(before, after);
     if (accessStatus == RM_STATUS_OK)
         java.traceNativeName(" SUCCESS");

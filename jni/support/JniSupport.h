@@ -1,6 +1,6 @@
-// The foundation of all natives, which are the native methods of the Java class RmApiJni. A native never uses JNIEnv
-// itself: it passes its body, a function, to runNative(). The body receives a `Java` object, which looks up classes and
-// methods, converts values, and checks for exceptions.
+// The foundation of all natives, which are the native methods of the Java class RmApiJni. A native passes its body to
+// runNative(), and never uses JNIEnv itself. The body receives a `Java` object, which looks up classes and methods,
+// converts values, and checks for exceptions.
 //
 //     jint Java_RmApiJni_JniGetInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject name, jobject info)
 //     {
@@ -16,20 +16,16 @@
 //     }
 //
 // A native looks up its Java methods first. Then it converts its arguments, calls the management API, and stores the
-// result in Java objects. So a missing class or method is found before the management API changes anything. If a step
-// fails, the Java exception is cleared, and a JavaFailure is thrown. runNative() catches it and returns its code, a
-// value of BridgeStatus.
+// result in Java objects. So a missing method is found before anything changes. If a step fails, a JavaFailure is
+// thrown, and runNative() returns its code, a value of BridgeStatus.
 //
-// - If a native changes something and then stores a result in a Java object, it calls java.throwIfNull(object)
-//   before the change. Otherwise the native would make the change, and then fail because the object is null.
+// - If a native stores a result after a change, it calls java.throwIfNull(object) before the change. Otherwise it would
+//   make the change, and then fail because the object is null.
+// - Look up classes and methods before a loop, because each look-up takes time.
+// - The methods of Wwn, Mac, TcpIpInfo and ArrayList are looked up automatically.
 //
-// - Look up classes and methods before a loop, not inside it, because each look-up takes time.
-//
-// - The methods of Wwn, Mac, TcpIpInfo and ArrayList are looked up automatically, as soon as a signature or a call
-//   names one of these classes.
-//
-// See also JniSupportTypes.h (the types in signatures), JniSupportFetch.h (API calls that fill a list of unknown
-// length) and JniSupportAttributes.h (setters whose arguments come from an attribute block).
+// See also JniSupportTypes.h (the types in signatures), JniSupportFetch.h (API calls that fill a list) and
+// JniSupportAttributes.h (setters for attributes).
 #pragma once
 
 #include <atomic>
@@ -77,8 +73,8 @@ struct NativeOptions {
     // The name that is printed in the trace, without the prefix "Java_RmApiJni_". "" means the name of the native
     // itself. NO_TRACE prints no trace.
     const char* trace = "";
-    // Whether Java calls the native on a new thread. Some natives have an argument for this, and store it here. If the
-    // flag is set, runNative() calls RM_NewThread() before the body, and RM_ThreadExit() after it.
+    // Whether Java calls the native on a new thread. runNative() then calls RM_NewThread() before the body, and
+    // RM_ThreadExit() after it.
     jboolean registersThread = false;
     // The native returns this code if the VM cannot create an object, an array or a string.
     jint noObjectCode = BRIDGE_NO_OBJECT;
@@ -90,8 +86,8 @@ struct NativeOptions {
     bool delaysProcessEnd = false;
 };
 
-// Runs the body of a native. Returns the result of the body, or the code of the failure that has ended it. A lambda
-// that returns values of different types needs the return type "-> jint".
+// Runs the body of a native. Returns the result of the body, or the code of its failure. A lambda that returns values
+// of different types needs the return type "-> jint".
 jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name = __builtin_FUNCTION());
 jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body,
                const char* name = __builtin_FUNCTION());
@@ -106,9 +102,8 @@ jstring runNativeReturningText(JNIEnv* env, const NativeOptions& options, Callba
 void runNativeReturningVoid(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body,
                             const char* name = __builtin_FUNCTION());
 
-// Delays the end of the process: while an object of this class exists, SIGINT and SIGTERM do not end the process. This
-// protects operations that must not be interrupted. An interrupted firmware download or change of port names would
-// leave the adapter unusable, and an interrupted change of the management mode would leave the services stopped.
+// While an object of this class exists, SIGINT and SIGTERM do not end the process. For example, an interrupted firmware
+// download would leave the adapter unusable.
 class TerminationBlocker {
 public:
     TerminationBlocker();  // blocks forever if the process is already ending
@@ -129,9 +124,8 @@ struct JavaMember {
     jclass type = nullptr;
     jmethodID id = nullptr;
 
-    // Calls the Java method. `resultCode` is the first letter of the result type in the signature, such as 'I' or 'L'.
-    // If Java throws an exception, the native method that uses this object ends with BRIDGE_EXCEPTION. But if
-    // `keepsException` is set, call() returns, and Java handles the exception after the native method has ended.
+    // Calls the Java method. `resultCode` is the first letter of the result type in the signature. An exception ends
+    // the native with BRIDGE_EXCEPTION, unless `keepsException` leaves the exception to Java.
     jvalue call(jobject object, char resultCode, std::span<const JavaValue> arguments,
                 bool keepsException = false) const;
     jobject construct(std::span<const JavaValue> arguments) const;
@@ -191,9 +185,8 @@ public:
         return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
-    // These functions check that the version of the front end is supported. Each supported version has the given method
-    // or constructor. If it is missing, the native method ends with BRIDGE_NO_METHOD. Use these functions for Java
-    // methods that the native does not call.
+    // These functions end the native with BRIDGE_NO_METHOD if the method or constructor is missing, because such a
+    // front end is not supported. Use them for Java methods that the native does not call.
     template <typename Signature>
     void throwIfFrontEndLacksMethod(const char* name, const char* message = nullptr) const
     {
@@ -338,9 +331,8 @@ public:
 
     // ---- Parts of a native
 
-    // These functions run a step, and then release the local references to all Java objects that the step has used.
-    // runInReferenceScopeKeepingResult() keeps the object that the step returns. Use these functions in loops, because
-    // the VM limits the number of local references. The functions of JavaList already do this.
+    // These functions run a step, and then release its local references to Java objects. Use them in loops, because the
+    // VM limits the number of references. The functions of JavaList already do this.
     void runInReferenceScope(Callback<void()> step);
     jobject runInReferenceScopeKeepingResult(Callback<jobject()> step);
 

@@ -75,8 +75,8 @@ static JavaValue computeArgument(const AttributeRow& row, const AttributeValues&
     return Argument<String>(texts.emplace_front(row.computeText(values)));
 }
 
-// Calls the setter. Each row describes one argument of the setter. The value of the argument comes from the attribute
-// block, or is calculated from the block. Only the values for rows of the kind GIVEN come from the caller, in `given`.
+// Calls the setter. Each row describes one argument. The value comes from the attribute block, or from `given` for rows
+// of the kind GIVEN.
 void AttributeSetter::operator()(jobject object, const AttributeValues& values, JavaValues given) const
 {
     std::forward_list<std::string> texts;

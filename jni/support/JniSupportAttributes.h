@@ -1,5 +1,5 @@
-// Passes values from an attribute block to a Java method. A table contains a row for each argument of the method. The
-// signature of the method is derived from this table.
+// Passes values from an attribute block to a Java method. A table with a row for each argument also determines the
+// signature of the method.
 //
 //     constexpr AttributeRow HOST[] = {row::text(HostName), row::number(PortCount, -1), row::computed(getTemperature)};
 //
@@ -9,7 +9,7 @@
 //     if (status == RM_STATUS_OK)
 //         setInfo(hostInfo, block.values());
 //
-// An attribute counts as missing if its value in the block is shorter than its row expects.
+// An attribute counts as missing if its value is shorter than its row expects.
 #pragma once
 
 #include "RmAttributes.h"

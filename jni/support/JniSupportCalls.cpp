@@ -55,8 +55,8 @@ bool Java::tryCallingJava(Callback<void()> step)
 
 // ---- Scopes
 
-// Releases all local references that were created while this object existed. Classes that were looked up in this time
-// are local references, too. So they are also removed from the caches of the C++ class Java.
+// Releases all local references that were created while this object existed. Also removes classes from the caches,
+// because classes are local references, too.
 class Java::Scope {
 public:
     Scope(Java& java, size_t references)
@@ -131,8 +131,8 @@ JavaMember JavaClass::lookUpMember(const char* name, const char* signature, cons
     const jmethodID id = m_java->m_env->GetMethodID(m_type, name, signature);
     if (!id)
         m_java->throwFailure(BRIDGE_NO_METHOD, message);
-    // A call of this method will also need the methods of the classes in its signature, such as Wwn. If one of them is
-    // missing, the native must fail now, before it has changed anything.
+    // Look up the classes in the signature now, such as Wwn. If one of their methods is missing, the native must fail
+    // before it has changed anything.
     m_java->lookUpClassesInSignature(signature);
     return {m_java, m_type, id};
 }

@@ -1,6 +1,5 @@
-// Calls functions of the management API that fill a buffer of the caller, and that report the necessary size if the
-// buffer is too small. Such a function is called at most twice: the second time with the size that it has reported.
-// The buffer contains zeros before each call.
+// Calls functions of the management API that fill a buffer, and that report the necessary size if the buffer is too
+// small. Such a function is called at most twice. The buffer contains zeros before each call.
 //
 //     const auto luns = fetchList(&RM_LUN_LIST::entries, {.firstCapacity = 256},
 //                                 [&](RM_LUN_LIST* list) { return RM_GetLuns(host, port, list); });
@@ -11,7 +10,7 @@
 //         fetchEntries<Param>({.firstCapacity = 64, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
 //                             [&](Param* buffer, uint32_t* count) { return RM_GetParams(port, buffer, count); });
 //
-// If the buffer cannot be allocated, these functions throw std::bad_alloc, which ends the native method.
+// If the buffer cannot be allocated, std::bad_alloc ends the native.
 #pragma once
 
 #include <algorithm>
@@ -35,8 +34,8 @@ struct FetchOptions {
     // If the management API reports more entries than `maxEntries`, the call is not repeated, and the status of the
     // first call is returned.
     uint32_t maxEntries = UINT32_MAX;
-    // Only for fetchList(): the offset in bytes at which the record contains its count. Before the call, the count says
-    // how many entries fit into the buffer. After the call, the count is the number of entries.
+    // Only for fetchList(): the offset of the count in the record, in bytes. The count is the capacity of the buffer
+    // before the call, and the number of entries after it.
     size_t countOffset = 0;
 };
 

@@ -1,5 +1,5 @@
-// Helpers for natives that use many methods of a Java class. Such a native can keep the methods in a struct. lookUp()
-// derives the signature of each method from the type of the struct's member.
+// Helpers for natives that keep many methods of a Java class in a struct. lookUp() derives the signature of each method
+// from the type of its member.
 //
 //     struct PortGetters {
 //         const JavaClass type;

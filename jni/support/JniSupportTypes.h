@@ -1,4 +1,4 @@
-// Types for the signatures of Java methods, as in void(Wwn, jint, String). The JNI signature is derived from them.
+// Types for the signatures of Java methods, as in void(Wwn, jint, String).
 //
 //   type                 accepts as an argument                                     returns as a result
 //   jboolean             bool, or a byte                                            bool
@@ -12,10 +12,10 @@
 //   Object<"PortInfo">   only an object or null                                     jobject
 //   ArrayOf<IntArray>    only an object or null                                     jobjectArray
 //
-// A Wwn contains 8 bytes. A Mac also contains 8 bytes: a MAC address of 6 bytes, and two zero bytes.
+// A Wwn contains 8 bytes. A Mac contains a MAC address of 6 bytes, and two zero bytes.
 //
-// All other types of objects also accept a Java object or null as an argument. A result can be null, except for String:
-// if a method returns null instead of a String, the native ends with BRIDGE_NO_OBJECT.
+// All types of objects also accept a Java object or null as an argument. If a method returns null instead of a String,
+// the native ends with BRIDGE_NO_OBJECT.
 #pragma once
 
 #include <jni.h>
@@ -250,8 +250,8 @@ auto convertJavaValueTo(jvalue value)
 template <typename Signature>
 class Callback;
 
-// A reference to a lambda or a function. Unlike std::function, it does not copy the lambda, and needs no memory for it.
-// So do not store a Callback: the lambda is often a temporary object.
+// A reference to a lambda or a function. Unlike std::function, it does not copy the lambda. So do not store a Callback:
+// the lambda is often a temporary object.
 template <typename Result, typename... Parameters>
 class Callback<Result(Parameters...)> {
 public:

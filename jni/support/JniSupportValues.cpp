@@ -38,8 +38,8 @@ JavaText Java::readText(jbyteArray bytes, jint length)
     return text;
 }
 
-// Removes the first character from the text, and returns it. The text is in the VM's variant of UTF-8: a character has
-// at most three bytes, and NUL has two bytes. Bytes that are not valid in this encoding are read as Latin-1.
+// Removes the first character from the text, and returns it. In the VM's variant of UTF-8, a character has at most
+// three bytes, and NUL has two. Invalid bytes are read as Latin-1.
 static jchar takeCharacter(std::string_view& text)
 {
     const auto byte = [&](size_t index) { return index < text.size() ? uint8_t(text[index]) : 0; };
@@ -173,8 +173,8 @@ jvalue Java::convertArgumentToJava(const JavaValue& value)
     return {.l = object};
 }
 
-// Looks up the methods of the classes in this signature, such as Wwn. The native uses these methods only after it has
-// called the management API. If a method is missing, the native must fail before that call.
+// Looks up the methods of the classes in this signature, such as Wwn. If one of them is missing, the native must fail
+// before it calls the management API.
 void Java::lookUpClassesInSignature(std::string_view signature)
 {
     const auto containsType = [&](const auto& code) { return signature.find(code.text) != signature.npos; };
@@ -225,8 +225,7 @@ HBA_NAME Java::readWwn(jobject wwn)
     return name;
 }
 
-// The functions of the management API receive the MAC address of a port in an HBA_NAME, in the same way as a WWPN: the
-// 6 bytes of the address are followed by two zero bytes.
+// Returns the 6 bytes of a MAC address, and two zero bytes. The management API receives MAC addresses in this form.
 HBA_NAME Java::readMac(jobject mac)
 {
     HBA_NAME address;

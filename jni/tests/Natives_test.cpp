@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --clock-speed 20
-// docs/testing.md explains the options above.
+// docs/testing.md explains this option.
 //
-// These tests check rules that apply to all natives, for example that they print no passwords. Each test calls every
-// native that the library exports. The arguments are a port of this host, empty objects, zeros and empty texts.
+// These tests check rules for all natives, for example that they print no passwords. Each test calls every exported
+// native, with a port of this host, empty objects, zeros and empty texts.
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -71,9 +71,8 @@ protected:
         return isupper(parameter.type[0]) || parameter.type == "byte[]";
     }
 
-    // Returns an argument for this parameter. Of the parameters with the type Wwn, Mac or byte[], those with the name
-    // "port" receive a port of this host, and all others receive LOCAL_HOST, which consists of zeros. Other parameters
-    // receive an empty object of the right type, or zero.
+    // Returns an argument for this parameter: a port of this host if its name is "port", LOCAL_HOST for other names of
+    // hosts and ports, and otherwise an empty object or zero.
     static Java createArgument(const Parameter& parameter)
     {
         if (parameter.type == "Wwn" || parameter.type == "Mac" || parameter.type == "byte[]")
@@ -114,9 +113,8 @@ protected:
                (other != OTHER_RESULTS.end() && result == other->second);
     }
 
-    // Returns true if `call` sends commands to an adapter. Threads of the library and the discovery daemon can also
-    // send commands at the same time, for example during a discovery cycle. But these commands end after a while. So
-    // `call` is repeated until no command is sent, for up to ten minutes.
+    // Returns true if `call` sends commands to an adapter. Other threads and the discovery daemon can also send
+    // commands for a while. So `call` is repeated until no command is sent, for up to ten minutes.
     static bool usesAdapter(const std::function<void()>& call)
     {
         constexpr int MAX_ATTEMPTS = 600, ANY_BOARD = -1;

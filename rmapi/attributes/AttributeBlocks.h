@@ -6,20 +6,17 @@
 // - used receives the size of the block in bytes.
 // - size is the size of the buffer, including the number at the beginning.
 //
-// If a value cannot be read, the block has no entry for it.
-//
-// The builders return
+// A block has no entry for a value that cannot be read. The builders return
 // - RM_STATUS_OK if the block is complete,
 // - RM_STATUS_ERROR_NOT_FOUND if the port is unknown,
 // - RM_STATUS_ERROR_HBA_BUSY if another program uses the adapter,
-// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small; it then contains only the first entries,
+// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if there is space only for the first entries,
 // - or a status of the HBA API.
 //
 // Agents send only the low byte of the status of buildServerAttributes(), buildPortAttributes() and
-// buildPortStatistics(). So that local and remote ports have the same results, callers on this host must also use only
-// the low byte.
+// buildPortStatistics(). So callers on this host must also use only the low byte.
 //
-// The builders acquire the semaphore of the port. So the caller must not hold it.
+// The caller must not hold the semaphore of the port, because the builders acquire it.
 #pragma once
 
 #include "RmAttributes.h"
@@ -28,8 +25,8 @@
 #include "rmapi/adapters/readings/Readings.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-// In addition to the codes at the top of this file, returns RM_STATUS_ERROR if the model of the adapter is unknown, and
-// RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot. If it is too hot, the block ends with the temperature.
+// Also returns RM_STATUS_ERROR if the model of the adapter is unknown, and RM_STATUS_ERROR_HBA_OVERHEAT if the adapter
+// is too hot. Then the block ends with the temperature.
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 // If extended is 1, the block also contains the counters that only diagnostics need. Returns
@@ -71,14 +68,13 @@ RM_API RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint3
                                       uint16_t size, int extended);
 
 // Appends the attribute PortState and, for a converged function, PhysicalPortState. The caller must set *count to 0.
-// `size` is the size of the buffer for the entries. It does not include the 4 bytes of *count.
+// `size` does not include the 4 bytes of *count.
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size);
 // Sets an attribute of a port. Returns RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be set or if the value has a
 // wrong size, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the attribute.
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
-// Returns the value of the first entry with the tag, or null if the block has no such entry. *status receives
-// RM_STATUS_OK if the entry was found, and otherwise RM_STATUS_ERROR_INVALID_ARG. status can be null.
-// Both functions do the same. They are exported for programs that call one or the other.
+// Both functions return the value of the first entry with the tag. If there is none, they return null, and *status
+// receives RM_STATUS_ERROR_INVALID_ARG. status can be null.
 RM_API void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 RM_API void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status);
 // Resets the counters of a port's PHY. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no PHY.

@@ -138,10 +138,9 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
         block.addNumber32(BootBiosState, state);
 }
 
-// Appends whether the adapter only runs secure firmware. Adapters of the latest generation have two bits for this in
-// their PCI configuration space. If one of these bits is set, the value is 1. Otherwise, and for all other adapters,
-// the value is `reportedState`, which the firmware has reported. If the bits cannot be read, the block does not contain
-// the attribute, as for all values that cannot be read (see AttributeBlocks.h).
+// Appends whether the adapter only runs secure firmware. Adapters of the latest generation also have two bits for this
+// in their PCI configuration space, and the value is 1 if one of them is set. Otherwise the value is `reportedState`,
+// which the firmware has reported.
 static void appendSecureFirmwareState(AttributeWriter& block, const HBA_NAME& port, uint32_t type,
                                       int32_t reportedState)
 {
@@ -208,9 +207,9 @@ static void appendSli4FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
 
 // ---- Fibre Channel ports and FCoE functions
 
-// Appends the type of the port. Returns the same type, or FUNCTION_TYPE_DIREZOV_FCOE for an FCoE function of a Direzov
-// adapter, because its other attributes differ. If the type cannot be read, appends nothing and returns
-// FUNCTION_TYPE_FC, so that the block gets the attributes of an SLI-3 adapter.
+// Appends and returns the type of the port. For an FCoE function of a Direzov adapter, returns
+// FUNCTION_TYPE_DIREZOV_FCOE, because its other attributes differ. An unknown type gets the attributes of an SLI-3
+// adapter.
 static uint32_t appendAndReturnFunctionType(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t type = 0;
@@ -250,11 +249,10 @@ static RM_STATUS appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME
     return RM_STATUS_OK;
 }
 
-// Appends the second part of the block that buildHbaAttributes() builds: the type of the port, the firmware versions,
-// and the state of the adapter. The last attributes are missing in two cases:
-// - If the adapter is too hot, the function returns RM_STATUS_ERROR_HBA_OVERHEAT, to warn the caller.
-// - If the firmware versions of an SLI-3 adapter cannot be read, the function returns RM_STATUS_OK. Missing values are
-//   not a failure (see AttributeBlocks.h).
+// Appends the second part of the block that buildHbaAttributes() builds. The last attributes are missing in two cases:
+// - If the adapter is too hot, returns RM_STATUS_ERROR_HBA_OVERHEAT.
+// - If the firmware versions of an SLI-3 adapter cannot be read, returns RM_STATUS_OK, because missing values are not a
+//   failure.
 static RM_STATUS appendFirmwareVersionsAndAdapterState(AttributeWriter& block, const HBA_NAME& port, PortKind kind,
                                                        const FcPort& fc)
 {

@@ -1,5 +1,4 @@
-// Builds the block with the statistics of a port. This block has two versions, with different tags. Version 2 has
-// fewer counters: those of converged adapters are missing, and also a few counters of Fibre Channel ports.
+// Builds the block with the statistics of a port. Version 2 of this block has other tags, and fewer counters.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -26,8 +25,8 @@ static uint64_t getCounter(const Record& record)
     return uint64_t(record.*MEMBER);
 }
 
-// Converts a counter of 4-byte words to kilobytes. WORDS is the member of the record that contains this counter. A
-// negative number is returned unchanged: it means that the driver does not have this counter.
+// Converts a counter of 4-byte words to kilobytes. A negative number means that the driver does not have this counter,
+// and is returned unchanged.
 template <auto WORDS>
 static uint64_t convertWordsToKilobytes(const HBA_PORTSTATISTICS& record)
 {

@@ -1,6 +1,5 @@
-// Builds version 2 of the attribute blocks of adapters and ports. This version has its own tags. It treats all ports as
-// Fibre Channel ports, and lacks the attributes that only SLI-4 adapters have. AttributeBlocksStatistics.cpp builds the
-// statistics of both versions.
+// Builds version 2 of the attribute blocks of adapters and ports. This version has its own tags, and treats all ports
+// as Fibre Channel ports of SLI-3 adapters.
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/commands/Kdl.h"

@@ -139,9 +139,8 @@ RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& por
     RizGetFCAttrStringByWwn(port, VpdModelName, vpdModel, sizeof vpdModel);
     const bool hasVpdModel = *vpdModel;
 
-    // If the adapter has a model name in its VPD, the HBA API reports the right texts. Otherwise, find the texts by the
-    // PCI ids of the adapter. In this case, the attribute ModelDescription contains the description of the family, and
-    // not that of the model. Programs may rely on this text.
+    // The HBA API reports the right texts only if the adapter has a model name in its VPD. Otherwise, ModelDescription
+    // contains the description of the family. Programs may rely on this text.
     AdapterModelDesc modelTexts{
         .deviceId = fc.ids.device,
         .vendorId = fc.ids.vendor,

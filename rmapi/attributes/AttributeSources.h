@@ -11,9 +11,8 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 
-// Writes an attribute block to the buffer that the caller of a builder has passed. A builder is a function such as
-// buildHbaAttributes() (see AttributeBlocks.h). The writer updates the caller's "count" with each entry, but sets the
-// caller's "used" only in the destructor.
+// Writes an attribute block for a builder (see AttributeBlocks.h). Updates the caller's "count" with each entry, but
+// sets the caller's "used" only in the destructor.
 class CallerBlockWriter : public AttributeWriter {
 public:
     CallerBlockWriter(void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -126,9 +125,9 @@ struct FcPort {
     PciIds ids{};
     bool hasIds = false;
 };
-// Fills the record fc. Use fc.port.PortState only if needsPortState is true: otherwise it does not show whether the
-// port is out of service (see updateFCPortState()). Returns RM_STATUS_OK, RM_STATUS_ERROR_NOT_FOUND if the port is
-// unknown, RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired, or a status of the HBA API.
+// Fills the record fc. Without needsPortState, fc.port.PortState does not show whether the port is out of service.
+// Returns RM_STATUS_ERROR_NOT_FOUND if the port is unknown, RM_STATUS_ERROR_HBA_BUSY if it is in use, or a status of
+// the HBA API.
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool needsPortState, FcPort& fc);
 uint32_t getFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);

@@ -34,9 +34,8 @@ static void tracePort(const char* step, const HBA_NAME& port)
 static RM_STATUS readFruImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_VPD_SIZE])
 {
     uint32_t length = sizeof image;
-    // Board numbers from MAX_BOARDS on are NIC and iSCSI functions. If they belong to a Bandcore adapter, the
-    // management service reads the data. If they belong to another adapter, the SLI mode cannot be read below, and the
-    // call fails.
+    // Board numbers from MAX_BOARDS on are NIC and iSCSI functions. For those that are not Bandcore, the SLI mode
+    // cannot be read below, and the call fails.
     if (board >= MAX_BOARDS && isBandcoreBoard(AdapterFamily(board))) {
         trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] Calling MAL_GetFRUVPD\n");
         uint32_t adapterTag = 0, portTag = 0;
@@ -73,8 +72,8 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     uint8_t image[RM_VPD_SIZE] = {};
     if (const RM_STATUS failed = readFruImage(port, board, image))
         return failed;
-    // The image contains the firmware version of the first ASIC, directly followed by that of the second ASIC. If the
-    // port belongs to the second ASIC, report the second version in place of the first one.
+    // The firmware version of the second ASIC directly follows that of the first one. For a port of the second ASIC,
+    // report the second version.
     if (asic >= 2)
         std::copy_n(image + FRU_FIRMWARE.offset + FRU_FIRMWARE.length, FRU_FIRMWARE.length,
                     image + FRU_FIRMWARE.offset);

@@ -1,6 +1,5 @@
-// Reads the product data of a local port as a list of entries. RmProductData.h describes the arguments and status
-// codes. The functions also return RM_STATUS_ERROR_INVALID_ARG for a null pointer, and RM_STATUS_ERROR_NOT_DOVOVE_PORT
-// if this host does not have the port.
+// Reads the product data of a local port; see RmProductData.h. The functions also return RM_STATUS_ERROR_INVALID_ARG
+// for a null pointer, and RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is not local.
 #pragma once
 
 #include "RmProductData.h"

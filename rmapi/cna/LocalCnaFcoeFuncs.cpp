@@ -37,9 +37,8 @@ static RM_STATUS checkNotNullAndFindFcoeBoard(const HBA_NAME& port, const void* 
     return status ? status : checkFcoeSupport(port);
 }
 
-// Returns a status of the driver library as an RM_STATUS. The codes KDL_OK, KDL_FAILED and KDL_NOT_SUPPORTED have the
-// same numbers as RM_STATUS_OK, RM_STATUS_ERROR and RM_STATUS_ERROR_NOT_SUPPORTED. The caller receives all other codes
-// of the driver library unchanged.
+// KDL_OK, KDL_FAILED and KDL_NOT_SUPPORTED have the same numbers as the matching RM_STATUS codes. The caller receives
+// all other codes unchanged.
 static RM_STATUS convertDriverStatus(int status)
 {
     return RM_STATUS(status);
@@ -170,9 +169,8 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     if (status != KDL_OK)
         return convertDriverStatus(status);
 
-    // If the list has no entry, the port may log in at every fabric and switch. Fill the first entry with wildcards,
-    // which have this meaning, although `numberOfEntries` is 0. The flag FCF_CONNECT_SWITCH_NAME keeps the value that
-    // the driver library has returned.
+    // An empty list allows every fabric and switch, so its first entry contains wildcards. FCF_CONNECT_SWITCH_NAME
+    // keeps the value from the driver library.
     if (read.count == 0) {
         read.fabric = read.switchName = WILDCARD_NAME;
         read.flags &= ~FCF_CONNECT_FABRIC_NAME;
@@ -189,9 +187,8 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     return RM_STATUS_OK;
 }
 
-// An entry of the connect list has a flag for each of its two names. The flag says that the port may only log in at the
-// fabric or the switch with this name. This function clears the flag for WILDCARD_NAME, and sets it for any other valid
-// name. If the name is not valid, the flag keeps its value.
+// Sets `nameFlag` if the port may only log in at the fabric or switch with this name. An invalid name does not change
+// the flag.
 static void setOrClearNameFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
 {
     if (ValidateWwn(&name) != RM_STATUS_OK)

@@ -11,18 +11,17 @@ using FCoEFIPParams = RM_FCOE_FIP_PARAMS;
 //
 // A forwarder (FCF) is a switch through which an FCoE port logs in to a Fibre Channel fabric.
 //
-// These functions call the driver library and return its status. Before the call, they return
+// These functions return the status of the driver library, or
 // - RM_STATUS_ERROR_NULL_BUFFER if the record is null;
 // - RM_STATUS_ERROR_WWN_FORMAT if there is no such port;
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support FCoE.
 
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params);
-// The next two functions always use exactly one entry of the list, because the driver library supports only one.
-// RIZ_CNA_FCOE_SetFCFConnectList() also changes `list->entries[0].flags`, which the caller sees after the call:
-// - FCF_CONNECT_SWITCH_NAME is set if `switch_name` is a valid name. It is cleared if all bits of the name are 1, which
-//   stands for any switch.
-// - FCF_CONNECT_FABRIC_NAME depends on `fabric_name` in the same way.
+// The next two functions use only `list->entries[0]`. RIZ_CNA_FCOE_SetFCFConnectList() also changes the flags of this
+// entry:
+// - FCF_CONNECT_SWITCH_NAME says whether the port may only log in at `switch_name`.
+// - FCF_CONNECT_FABRIC_NAME says the same for `fabric_name`.
 // - Two flags of unknown meaning are always set.
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
@@ -47,7 +46,6 @@ RM_API RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME port, uint8_t* enabled);
 // Reads whether the physical port of a function is in service. `state` receives a value of MalState. Returns
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not belong to a converged adapter.
 RM_API RM_STATUS RIZ_CNA_GetPortEnabled(HBA_NAME function, uint8_t* state);
-// Takes the physical port of a function out of service if `enable` is 0, or brings the port back if `enable` is 1.
-// Returns RM_STATUS_ERROR_BOOT_ENABLED if a function of this port is enabled for booting, because the port must then
-// stay in service.
+// Takes the physical port of a function out of service (`enable` is 0), or brings it back (1). Returns
+// RM_STATUS_ERROR_BOOT_ENABLED if a function of this port is enabled for booting.
 RM_API RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable);

@@ -23,9 +23,8 @@ static int getResultNumberForLog(HBA_STATUS status, int readCount, bool hasSucce
     return readCount == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
 }
 
-// Reads the attributes of a port. If the HBA API reports that the attributes are out of date (stale), this function
-// refreshes them and reads them again. If they are still stale, but contain the name of the port, the function returns
-// RM_STATUS_OK. After a failure, it returns the status of the HBA API.
+// Reads the attributes of a port, and refreshes them if the HBA API reports them as stale. If they remain stale, but
+// contain the port's name, the function still returns RM_STATUS_OK.
 static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     int readCount = 0;

@@ -85,9 +85,7 @@ RM_STATUS DeadPorts::addFunctionsOfController(int32_t controller)
     return status;
 }
 
-// m_filledCount counts the entries during the search. m_count is the count that the caller receives, so it only changes
-// at the end, or after a failure. A function without a MAC address (RM_STATUS_ERROR_PARTIAL_DATA) does not stop the
-// search.
+// The caller receives m_count, which only changes at the end of the search or after a failure.
 RM_STATUS DeadPorts::fillPortList()
 {
     const TagList controllers(MAL_EnumerateBandcores);

@@ -81,9 +81,8 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
 RM_STATUS convertBeaconWriteResult(int result, const ConfigMailbox& mailbox)
 {
     constexpr uint8_t FAILED = 1, BAD_FIELD = 3, ALREADY_SET = 0x67;
-    // This additional status has two meanings. If the driver library reports success, the beacon of this port was
-    // already on. If the driver library reports a failure, the beacon of another port is on. Only one port of an
-    // adapter can have its beacon on.
+    // If `result` is KDL_OK, ALREADY_SET means that the beacon of this port was already on. Otherwise, the beacon of
+    // another port of the adapter is on.
     const bool isBeaconAlreadyOn = mailbox.responseStatus() == FAILED && mailbox.additionalStatus() == ALREADY_SET;
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;

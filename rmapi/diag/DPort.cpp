@@ -20,8 +20,7 @@ static RM_STATUS sendDPortTestCommand(int board, int command)
 
 bool isDynamicDPortEnabled(int board)
 {
-    // In spite of its name, SC_Perform_FcoeSetDPortMode() only reads the setting if the mode is DPORT_MODE_QUERY. In
-    // this mode, the command (start or stop a test) has no effect, so UNUSED_COMMAND can be any number.
+    // With DPORT_MODE_QUERY, SC_Perform_FcoeSetDPortMode() only reads the setting, and ignores the command.
     constexpr int UNUSED_COMMAND = 1;
     uint8_t isValid = 0, isDynamic = 0;
     const RM_STATUS status = SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, UNUSED_COMMAND, &isValid, &isDynamic);
@@ -56,8 +55,8 @@ void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
     atomicWord(record.results.DiagState) = state;
 }
 
-// Returns false if the link cannot enter the diagnostic state, or if the adapter already runs a test. Ignores all other
-// failures of the start command, because readResultsAndEndDPortTest() will find them in the results.
+// Returns false if the link cannot enter the diagnostic state, or if the adapter already runs a test.
+// readResultsAndEndDPortTest() reports all other failures.
 static bool startDPortTestOnAdapter(int board)
 {
     LinkDiagnosticState link(board);
@@ -134,9 +133,8 @@ static RM_STATUS endTestAfterReadingResults(int board, _RM_DIAG_RESULTS_DPORT& r
     const bool isStopped = sendDPortTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
     const bool needsReset = wasCanceled || !isStopped || isIncomplete;
-    // The link is still in the diagnostic state that startDPortTestOnAdapter() has entered. end() first sends the
-    // command that ends this state, and then resets the port if necessary. It returns the status of the reset, and
-    // leaveResult() returns the status of the command.
+    // end() sends the command that ends the diagnostic state, and then resets the port if necessary. It returns only
+    // the status of the reset.
     LinkDiagnosticState link(board);
     const RM_STATUS resetStatus = link.end(needsReset);
     const RM_STATUS commandStatus = link.leaveResult();
@@ -151,8 +149,8 @@ static RM_STATUS endTestAfterReadingResults(int board, _RM_DIAG_RESULTS_DPORT& r
     return commandStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : commandStatus;
 }
 
-// Ends a test whose results could not be read, and resets the port. Returns readStatus, which says why the results
-// could not be read. If a canceled test has ended without a failure, returns RM_STATUS_OK instead.
+// Ends a test whose results could not be read, and resets the port. Returns readStatus, or RM_STATUS_OK if the test was
+// canceled successfully.
 static RM_STATUS endTestAfterReadFailure(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     constexpr bool WITH_RESET = true;

@@ -1,18 +1,14 @@
-// The D_Port test: the adapter and the switch test the link between them. During the test, the port is out of service.
-//
-// Diag_RunDPortTest() starts the test on the adapter and returns. The adapter tests the link by itself.
-// readResultsAndEndDPortTest() reads the results and ends the test. The state in the results changes as follows:
+// The D_Port test: the adapter and the switch test the link between them. The port is out of service until
+// readResultsAndEndDPortTest() ends the test. The state in the results changes as follows:
 //
 //   RM_DIAG_STATE_DPORT_STARTING ──► RM_DIAG_STATE_RUNNING ──► readResultsAndEndDPortTest() ends the test
 //
-// If the test does not start, the state changes from RM_DIAG_STATE_DPORT_STARTING to:
+// If the test does not start, the state shows the reason:
 //
 //   RM_DIAG_STATE_COMPLETE           The port does not support the test.
 //   RM_DIAG_STATE_CANCELED           The test was canceled before the adapter started it.
 //   RM_DIAG_STATE_DPORT_IN_USE       The port already runs a D_Port test.
 //   RM_DIAG_STATE_DPORT_NOT_ENTERED  The start has failed for any other reason.
-//
-// If a test is canceled while it is starting or running, its state first changes to RM_DIAG_STATE_CANCELING.
 #pragma once
 
 #include <optional>
@@ -28,10 +24,9 @@ constexpr uint32_t DPORT_START_PAUSE = 1'000'000;
 // user cannot start a test.
 bool isDynamicDPortEnabled(int board);
 
-// Starts the test. The caller must hold the semaphore of the port. During the call, other threads may access the record
-// (see Results.h). If the state afterwards is RM_DIAG_STATE_RUNNING or RM_DIAG_STATE_CANCELING, the caller must later
-// call readResultsAndEndDPortTest(). Until then, the port stays out of service, and keeps the mark of a running D_Port
-// test (see Runs.h).
+// Starts the test. The caller must hold the semaphore of the port. If the state afterwards is RM_DIAG_STATE_RUNNING or
+// RM_DIAG_STATE_CANCELING, the caller must later call readResultsAndEndDPortTest(). Until then, the port stays out of
+// service.
 RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record);
 // Makes the adapter stop the test. The caller must still call readResultsAndEndDPortTest(). Always returns
 // RM_STATUS_OK.
@@ -42,16 +37,13 @@ void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 // Says what happens to a test that the adapter has not finished yet.
 enum class UnfinishedTest : bool { End, Continue };
 
-// Reads the results from the adapter, ends the test, and brings the port back into service. Returns the final status of
-// the test. The caller must hold the semaphore of the port.
-//
-// With UnfinishedTest::Continue, a test that is still running does not end, and the function returns std::nullopt.
+// Reads the results, ends the test, and brings the port back into service. The caller must hold the semaphore of the
+// port. Returns std::nullopt if a running test continues (see UnfinishedTest).
 std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record,
                                                     UnfinishedTest unfinishedTest);
 
-// Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. The function does not
-// change the records of phases that the test did not have. It also does not change fields and bits that have no meaning
-// in the results of a D_Port test.
+// Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. Does not change unused
+// phase records, or fields that a D_Port test does not use.
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from);
 
 // The data by which a transceiver identifies itself

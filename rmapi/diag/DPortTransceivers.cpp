@@ -37,8 +37,8 @@ bool isCertifiedPartOfAnyVendor(const TransceiverIdentity& transceiver)
 
 bool isCertifiedForDPortTest(const TransceiverIdentity& transceiver)
 {
-    // CERTIFIED_PARTS can have several rows for a part, each with another identification (a byte in the data of the
-    // transceiver). One row that accepts the transceiver is enough, even if the transceiver is too old for another row.
+    // A part can have several rows with different identifications. One row that accepts the transceiver is enough, even
+    // if another row requires a later revision.
     bool isTooOld = false;
     for (const CertifiedPart& row : CERTIFIED_PARTS) {
         if (!transceiver.vendor.starts_with(row.vendor) || !transceiver.part.starts_with(row.part))

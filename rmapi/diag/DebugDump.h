@@ -1,5 +1,4 @@
-// A debug command that is not documented for users. It prints the memory, the flash regions or the transceiver data of
-// an adapter to standard output. The functions do not acquire the semaphore of the port.
+// An undocumented debug command that prints data of an adapter. The functions do not acquire the semaphore of the port.
 #pragma once
 
 #include "RmTypes.h"
@@ -10,12 +9,9 @@ enum SecretDumpKind : uint32_t { SECRET_MEMORY = 1, SECRET_REGION = 2, SECRET_TR
 // Runs a SecretCommand: SECRET_DUMP calls BFS_SecretCommandDump() with the last three arguments.
 // SECRET_DUMP_ALL_REGIONS calls BFS_SecretCommandDumpCfg(). Returns RM_STATUS_ERROR_PARAM_VALUE for an unknown command.
 RM_API RM_STATUS CRM_SecretCommand(int board, uint32_t command, uint32_t kind, uint32_t id, uint32_t words);
-// Prints a part of the memory (SECRET_MEMORY), one region (SECRET_REGION) or the transceiver data (SECRET_TRANSCEIVER).
-// The argument `id` is the address in memory or the number of the region, and `words` is the number of 32-bit words.
-// For the transceiver data, both arguments are ignored.
-//
-// Returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown kind, RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was
-// never written, and RM_STATUS_ERROR or a more specific status if the read fails.
+// Prints data of an adapter; `kind` is a SecretDumpKind. `id` is the address in memory or the number of the region, and
+// `words` is the number of 32-bit words. For the transceiver data, both arguments are ignored. Returns
+// RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written.
 RM_API RM_STATUS BFS_SecretCommandDump(int board, uint32_t kind, uint32_t id, uint32_t words);
 // Prints all regions of the flash. Returns the status of the read of the last region.
 RM_API RM_STATUS BFS_SecretCommandDumpCfg(int board);

@@ -9,8 +9,7 @@
 uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot)
 {
     constexpr size_t LAST_FOUR_BYTES = 4;  // the offset of the last four bytes of a WWPN
-    // The upper three bytes of a handle are the last three bytes of the WWPN, and the lowest byte is the slot. The
-    // shift drops the first of the four bytes that are loaded.
+    // The shift drops the first of the four bytes, because a handle contains only the last three bytes of the WWPN.
     return loadBe<uint32_t>(port.wwn + LAST_FOUR_BYTES) << 8 | slot;
 }
 
@@ -80,8 +79,8 @@ void CRizAdapterDiagnostic::RemoveFromWaitingList(const CRizDiagBase* test)
     previous->SetNextEntry(test->GetNextEntry());
 }
 
-// Claims the first waiting test for the calling worker. Returns null if no test is waiting, or if another worker has
-// already claimed a test of this port. Until the test begins, it stays in the list, and can still be canceled.
+// Returns the first waiting test, or null if another worker has already claimed a test of this port. Until the claimed
+// test begins, callers can still cancel it.
 CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNextTest()
 {
     std::lock_guard lock(m_lock);
@@ -112,11 +111,8 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     const bool hasSemaphore = m_board < MAX_BOARDS;
     const bool needsSemaphore = test->UseBoardLock() && hasSemaphore;
     const RM_STATUS lockStatus = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
-    // lockStatus has three kinds of values:
-    // - RM_STATUS_OK: the semaphore was acquired, or is not needed. The test runs.
-    // - RM_STATUS_ERROR_HBA_BUSY: the port was busy for some seconds, and still is. The test stays in the list, and the
-    //   worker tries again without a further pause.
-    // - Any other status: the semaphore cannot be acquired. The test fails.
+    // If the port is busy, the test stays in the list, and the worker tries again at once: acquireHbaSemaphoreLong()
+    // has already waited some seconds. After any other failure, the test fails.
     if (lockStatus != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test)) {
         if (lockStatus == RM_STATUS_OK)
             test->Run();
@@ -131,11 +127,10 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     return 1;  // the worker must look for another waiting test
 }
 
-// Returns whether a test is running on the port. During this time, callers cannot read data of the port.
+// Returns whether a test is running on the port.
 //
-// m_claimedTest is the test that a worker is responsible for, from shortly before the test begins until shortly after
-// its end. So the function also checks the state: a caller that has just read the final state of the test must be able
-// to read data of the port immediately.
+// m_claimedTest is still set for a short time after the test. But a caller that has read the final state must be able
+// to read data of the port immediately. So the function also checks the state.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);

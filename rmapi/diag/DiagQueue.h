@@ -1,10 +1,9 @@
 // The queue of diagnostic tests of one port.
 //
-// A queue has 32 slots for its tests. A finished test keeps its slot, so that callers can read its results, until a new
-// test needs the slot. The tests that have not started yet form a linked list, in the order in which they were queued.
+// A finished test keeps its slot and its results until a new test needs the slot. The tests that have not started yet
+// also form a linked list.
 //
-// The lock of a queue is only held for short times. A thread must not wait for the semaphore of the port, or access the
-// adapter, while it holds this lock.
+// A thread must not wait for the semaphore of the port, or access the adapter, while it holds the lock of a queue.
 #pragma once
 
 #include <array>
@@ -41,9 +40,8 @@ public:
     // RM_STATUS_ERROR_NO_DIAGNOSTICS if the port does not support diagnostics, and RM_STATUS_ERROR_TOO_MANY_TESTS if
     // all slots contain unfinished tests.
     RM_STATUS QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint8_t& slot);
-    // Runs the first waiting test. Returns 0 if no test is waiting, or if another worker already runs a test of this
-    // port. Otherwise, returns 1, also if the test could not start because the port was busy. Workers call this
-    // function until it returns 0.
+    // Runs the first waiting test. Workers call this function until it returns 0: then no test is waiting, or another
+    // worker already runs a test of this port.
     int RunNextDiagnostic();
     bool IsRunningDiagnostic();
     bool DiagnosticWaiting();

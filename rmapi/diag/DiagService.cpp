@@ -27,9 +27,8 @@ CRizDiagnostics& gMainDiagnostic()
 
 // ---- Finding out which ports support diagnostics
 
-// Returns whether an older driver supports diagnostics. Older drivers do not report their features. So the type and the
-// version of the driver decide. The versions are compared as texts. So version 10 would count as older
-// than version 6.
+// Older drivers do not report their features, so their type and version decide. The versions are compared as texts:
+// version 10 would count as older than version 6.
 static bool doesOlderDriverSupportDiagnostics(const KdlDrvInfo& driver)
 {
     // The numbers of three types of driver. Two of them support diagnostics only from a certain version on.
@@ -131,13 +130,12 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
 
 // ---- The workers
 
-// The main function of a worker thread. The worker sleeps until QueueDiagnostic() wakes it, because a test was queued.
-// Then the worker runs the waiting tests of all queues, until none is left. If another test is queued meanwhile, the
-// worker looks for waiting tests once more before it sleeps.
+// The main function of a worker thread. Each time QueueDiagnostic() wakes the worker, it runs the waiting tests of all
+// queues until none is left.
 void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 {
-    // A handler of a signal such as SIGTERM may exit the process, and an exit waits for all workers. If the handler ran
-    // on the thread of a worker, it would wait for itself.
+    // This thread must not run signal handlers: a handler that exits the process waits for all workers, and so for this
+    // thread.
     blockTerminationSignals();
     // The queues do not change while workers exist, because Stop() ends the workers first.
     const Queues queues = static_cast<CRizDiagnostics*>(service)->GetTestQueues();
@@ -154,10 +152,8 @@ void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
     }
 }
 
-// Makes sure that the service stops when the process exits. Only the first call has an effect.
-//
-// The exit handler must run before those exit handlers that destroy objects of the running tests. The handler that was
-// registered last runs first. So call this function when a test is queued, and not earlier.
+// Makes the service stop when the process exits. Call this function only when a test is queued, so that its exit
+// handler runs before those that destroy objects of the test.
 static void stopServiceAtExit()
 {
     [[maybe_unused]] static const int isRegistered = atexit([] {

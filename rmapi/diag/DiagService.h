@@ -1,7 +1,5 @@
-// The diagnostics service of a process. The service has a queue of tests for each local port, and up to eight worker
-// threads that run the tests. Each port runs only one test at a time.
-//
-// The functions return the same status codes as the public functions in RmDiag.h.
+// The diagnostics service of a process. It has a queue of tests for each local port, and up to eight worker threads.
+// RmDiag.h describes the status codes.
 #pragma once
 
 #include <memory>
@@ -56,9 +54,8 @@ public:
     RM_STATUS DPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
     RM_STATUS DiagGetPortStatResults(HBA_NAME port, uint32_t handle, HBA_PORTSTATISTICS* statistics,
                                      AddlHbaStatistics* additional);
-    // These two functions never pause or resume a test, because no test supports this. PauseDiagnostic() returns
-    // RM_STATUS_ERROR if the test is waiting or running, and RM_STATUS_OK if it has finished. For functions of
-    // converged adapters, both functions return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+    // Not supported: no test can be paused. PauseDiagnostic() returns RM_STATUS_ERROR if the test is waiting or
+    // running.
     RM_STATUS PauseDiagnostic(HBA_NAME port, uint32_t handle);
     RM_STATUS ResumeDiagnostic(HBA_NAME port, uint32_t handle);
     RM_STATUS CancelDiagnostic(HBA_NAME port, uint32_t handle);
@@ -91,8 +88,8 @@ private:
     std::mutex m_queuesLock;
     Queues m_queues;  // null until DiagInit() has been called
 
-    // Guards the members below. A thread also holds this lock while it adds a test to a queue or stops the service. A
-    // thread that needs both m_poolLock and m_queuesLock must lock m_poolLock first.
+    // Guards the members below. A thread also holds this lock while it queues a test or stops the service. Lock
+    // m_poolLock before m_queuesLock.
     std::mutex m_poolLock;
     std::optional<CRizThreadPool> m_pool;  // the workers; exists from the first test until Stop()
     unsigned m_workerCount = 0;

@@ -1,5 +1,5 @@
-// Implements the functions of the diagnostics service that read data of a port or set its beacon. These functions run
-// on the thread of the caller, and fail while a test is running on the port.
+// The functions of the diagnostics service that read data of a port or set its beacon. They run on the thread of the
+// caller.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -13,8 +13,8 @@
 #include "rmapi/diag/DiagService.h"
 #include "rmapi/diag/Runs.h"
 
-// Calls operation(board) if the port supports diagnostics and is not running a test. Returns unsupportedStatus if the
-// port does not support diagnostics. The public functions do not all return the same status in this case.
+// Calls operation(board) if the port supports diagnostics and is not running a test. The public functions do not all
+// have the same unsupportedStatus.
 template <typename Operation>
 static RM_STATUS runIfPortIsIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus, Operation operation)
 {
@@ -53,9 +53,8 @@ static RM_STATUS runWithSemaphoreIfPortIsIdle(const CRizDiagnostics::Queue& queu
 
 constexpr uint32_t CONVENTIONAL_SPACE_SIZE = sizeof(RM_PCI_REGISTERS);
 
-// Returns the size of the record that a caller receives if it requests `count` bytes of registers. There are two
-// records: RM_PCI_REGISTERS with the conventional registers, and the larger PcieConfigRecord. A caller always receives
-// a whole record, so the result can be larger than `count` (see Diagnostics.h). Returns 0 if the port is unknown.
+// Returns the size of the record that a caller receives if it requests `count` bytes of registers, or 0 if the port is
+// unknown. The record can be larger than `count` (see Diagnostics.h).
 static uint32_t getRegisterRecordSize(int board, uint32_t count)
 {
     if (count <= CONVENTIONAL_SPACE_SIZE)

@@ -156,9 +156,8 @@ void CRizDiagLoopbackTest::PerformTest()
         RecordTestFailure(RizCNALoopback(m_port, kind, m_cycles, m_stopOnError, m_infinite, m_pattern, &m_results));
 }
 
-// Fibre Channel adapters only have an internal and an external loopback. A test of any other type runs the external
-// one. The results of both loopbacks contain the kind RM_DIAG_TEST_LOOPBACK. The kind RM_DIAG_TEST_EXTERNAL_LOOPBACK is
-// only for converged adapters.
+// Any type other than RM_DIAG_LB_INTERNAL runs an external loopback. The kind in the results is always
+// RM_DIAG_TEST_LOOPBACK, because RM_DIAG_TEST_EXTERNAL_LOOPBACK is only for converged adapters.
 void CRizDiagLoopbackTest::RunFibreChannelLoopback()
 {
     const bool readsStatistics = m_statisticsMode != RM_DIAG_STATS_NONE;

@@ -1,5 +1,5 @@
-// The classes of the diagnostic tests. An object contains the arguments, the state and the results of one test. It
-// calls the functions in Runs.h and DPort.h, which run the test on the adapter.
+// The classes of the diagnostic tests. An object contains the arguments, the state and the results of one test. The
+// functions in Runs.h and DPort.h run the test on the adapter.
 //
 //   waiting ──SetRunningState()──► running ──Run()──► complete
 //      │                              │
@@ -9,9 +9,8 @@
 //      │                                                  ▲
 //      └───────────────CancelBeforeStart()────────────────┘
 //
-// The queue of the port (DiagQueue.h) holds its lock while it calls SetRunningState() or CancelBeforeStart(). The
-// functions that return results or cancel a running test need no lock. They never wait for the worker that runs the
-// test.
+// The queue of the port holds its lock while it calls SetRunningState() or CancelBeforeStart(). Cancel() and the
+// functions that return results need no lock.
 #pragma once
 
 #include <atomic>
@@ -84,8 +83,8 @@ protected:
     virtual void PerformTest() = 0;
     void SetCanceledOrCompleteState();
     bool IsConverged() const;
-    // Stores a failure in the results. If the results already contain a failure, keeps the earlier one. A test of a
-    // converged adapter must call this function, because the management service may fail before it writes results.
+    // Stores the first failure of the test. The management service may fail before it writes results, so a test of a
+    // converged adapter must call this function.
     void RecordTestFailure(RM_STATUS status);
 
     const HBA_NAME m_port;
@@ -197,8 +196,8 @@ private:
     void PerformTest() override;
 };
 
-// A trace route through the fabric (FTR stands for "frame trace route"). The worker does not hold the semaphore of the
-// port during this test, because the functions that send the request to the fabric acquire it themselves.
+// A trace route (FTR stands for "frame trace route"). The functions that send the request acquire the semaphore of the
+// port themselves.
 class CRizDiagFTRTest : public CRizDiagBase {
 public:
     CRizDiagFTRTest(HBA_NAME port, HBA_NAME destination)
@@ -217,9 +216,8 @@ private:
     _RM_DiagResultsFTR m_route{};
 };
 
-// A D_Port test. Run() only starts the test on the adapter, which then runs the test by itself. m_record contains the
-// state of the test on the adapter. GetDPortResults() reads the results from the adapter. If the adapter has finished
-// the test, GetDPortResults() also brings the port back into service.
+// A D_Port test. Run() only starts the test on the adapter. GetDPortResults() reads the results from the adapter, and
+// brings the port back into service if the adapter has finished the test.
 class CRizDiagDPort : public CRizDiagBase {
 public:
     explicit CRizDiagDPort(HBA_NAME port);
@@ -236,8 +234,8 @@ private:
     void SetFinalStatus(RM_STATUS status);
     RM_STATUS ReadResultsAndEndTest(UnfinishedTest unfinishedTest);
 
-    // Guards m_record after Run() has returned. While one thread ends the test, the lock also keeps other threads from
-    // canceling it. A thread that needs both the semaphore of the port and this lock must acquire the semaphore first.
+    // Guards m_record after Run() has returned, and keeps other threads from canceling a test that is being ended.
+    // Acquire the semaphore of the port before this lock.
     std::mutex m_lock;
     _RM_DIAG_RESULTS_DPORT m_record{};
     RM_STATUS m_finalStatus = RM_STATUS_OK;

@@ -83,9 +83,9 @@ static bool acquireSemaphore(std::optional<AdapterLock>& semaphore, int board)
     return true;
 }
 
-// Reads the results from the adapter, and ends the test. Returns
+// Returns
 // - RM_STATUS_OK if the test has ended. Then m_finalStatus is valid.
-// - RM_STATUS_ERROR_TEST_RUNNING if the test is still running. This is only possible with UnfinishedTest::Continue.
+// - RM_STATUS_ERROR_TEST_RUNNING if the test continues (see UnfinishedTest).
 // - RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
 RM_STATUS CRizDiagDPort::ReadResultsAndEndTest(UnfinishedTest unfinishedTest)
 {
@@ -122,8 +122,7 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 
 void CRizDiagDPort::StopOnAdapter()
 {
-    // If the port is busy, the test cannot be ended now. But the mark of the running test must be removed, because the
-    // library is ending all diagnostic tests, and nothing else would remove the mark later.
+    // If the test cannot be ended, its mark must still be removed, because nothing else would remove the mark later.
     if (!m_isFinal && ReadResultsAndEndTest(UnfinishedTest::End) != RM_STATUS_OK)
         ClearInUse(m_board, RM_DIAG_TEST_DPORT);
 }

@@ -12,13 +12,11 @@
 
 // A list of requirements contains FEATURE_* values that a port must have, and these two values:
 constexpr uint32_t NO_FEATURE = 0;  // no requirement, for example because the caller has not passed a test pattern
-// The port must not be in target mode. COMSTAR is the software that uses a port in this mode, as a SCSI target. So a
-// port has FEATURE_COMSTAR only while it is in target mode.
+// The port must not be in target mode. A port has FEATURE_COMSTAR only while it is in this mode.
 constexpr uint32_t NOT_IN_TARGET_MODE = FEATURE_COMSTAR;
 
-// Checks that a port meets all requirements of an operation. Returns RM_STATUS_ERROR_TARGET_MODE if the port must not
-// be in target mode, but is, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if a feature is missing. A feature that cannot be
-// read does not count as missing.
+// Returns RM_STATUS_ERROR_TARGET_MODE or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if a requirement is not met. A feature
+// that cannot be read does not count as missing.
 static RM_STATUS checkRequirements(HBA_NAME port, std::initializer_list<uint32_t> requirements)
 {
     // Reads only the required features, one by one. The function that reads the list of all features would send
@@ -120,8 +118,7 @@ RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t c
 RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params)
 {
     // Unlike _IntDiagLoopBackTestV3(), this function only checks whether the port supports an external or internal
-    // loopback. A loopback of any other type (DDR DMA, MAC or PHY) is started without this check, and fails later if
-    // the port does not support it.
+    // loopback. Any other type fails later if the port does not support it.
     const bool isTypeChecked = params->type == RM_DIAG_LB_EXTERNAL || params->type == RM_DIAG_LB_INTERNAL;
     const uint32_t typeFeature = isTypeChecked ? getFeatureForLoopbackTest(params->type) : NO_FEATURE;
     return runIfSupported({NOT_IN_TARGET_MODE, typeFeature, getFeatureForInfiniteTest(params->Infinite),
@@ -161,8 +158,7 @@ RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles,
                           cycles, stopOnError, handle, NOT_INFINITE, NO_PATTERN);
 }
 
-// Starts an ECHO test. This is version 2 (V2) of _IntDiagEchoTest(): the caller can also request an infinite test, and
-// choose a test pattern. Functions that begin with _IntDiag are internal: the public functions in RmDiag.h call them.
+// Like _IntDiagEchoTest(), but the caller can also request an infinite test, and choose a test pattern.
 RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, uint8_t infinite, const char* pattern)
 {

@@ -1,8 +1,5 @@
 // Diagnostics for local ports. Most functions check that the port supports the operation, and then call the diagnostics
-// service (DiagService.h).
-//
-// The public functions in RmDiag.h call these functions, after they have checked the arguments. RmDiag.h describes the
-// arguments and the status codes. For an unknown port, the functions return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
+// service (DiagService.h). The public functions in RmDiag.h have already checked the arguments.
 #pragma once
 
 #include "RmDiag.h"
@@ -37,9 +34,9 @@ RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stop
 RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle);
 RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, uint8_t infinite, const char* pattern);
-// Starts a firmware download. It runs in the background like a test, and the caller reads its results like those of a
-// test. The field AddlErrInfo of the results receives the status of the download. Returns RM_STATUS_ERROR_INVALID_ARG
-// if `file` is null, and RM_STATUS_ERROR_NO_RESOURCE if there is not enough memory.
+// Starts a firmware download in the background. The field AddlErrInfo of the test results receives the status of the
+// download. Returns RM_STATUS_ERROR_INVALID_ARG if `file` is null, and RM_STATUS_ERROR_NO_RESOURCE if there is not
+// enough memory.
 RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle);
 RM_STATUS _IntDiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle);                      // tests a PHY
 RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);  // tests a cable
@@ -62,8 +59,8 @@ RM_STATUS _IntDiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
 
 // ---- Reading data, and the beacon
 
-// These two functions read `count` bytes, but may write more bytes to the buffer, because they always copy a whole
-// record. So the buffer must have 256 bytes, or sizeof(PcieConfigRecord) = 316 bytes if `count` is more than 256.
+// These two functions may write more than `count` bytes. The buffer must have 256 bytes, or sizeof(PcieConfigRecord) =
+// 316 bytes if `count` is more than 256.
 RM_STATUS _IntDiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count);
 RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count);
 RM_STATUS _IntDiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);

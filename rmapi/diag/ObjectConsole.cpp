@@ -32,9 +32,8 @@ enum Command {
 
 constexpr RM_STATUS INVALID_ARGUMENT = RM_STATUS_ERROR_INVALID_ARG;
 
-// Checks that the user has entered the name of an object. If the command also needs a file, `direction` must be "Input"
-// or "Output", and the function also checks the name of the file. If a name is missing or too long, the function prints
-// the reason and returns false.
+// Prints an error and returns false if a name is missing or too long. If the command also needs a file, `direction`
+// must be "Input" or "Output".
 static bool checkNamesAndPrintError(Command command, const char* name, const char* direction = nullptr,
                                     const char* file = nullptr)
 {
@@ -124,12 +123,7 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     constexpr size_t NAME_WIDTH = 24;
     if (!directory || !entry)
         return INVALID_ARGUMENT;
-    // An entry consists of:
-    // - three bytes that this function ignores,
-    // - a byte with the type in its upper three bits,
-    // - a number, whose meaning depends on the type,
-    // - the name,
-    // - the revision.
+    // The upper three bits of the fourth byte are the type, which decides what the number means.
     ByteReader in(entry, OBJECT_ENTRY_SIZE);
     in.skip(3);
     const int type = in.u8() >> 5;
@@ -151,9 +145,8 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     return RM_STATUS_OK;
 }
 
-// Allocates a buffer for data of the adapter. Returns null if the size is too large. The adapter may report a size that
-// is much too large. So the function does not initialize the buffer: the system then provides memory only for the part
-// that is used.
+// The adapter may report a size that is much too large. The buffer is not initialized, so that the system provides
+// memory only for the used part.
 static std::unique_ptr<uint8_t[]> allocateBuffer(uint64_t size)
 {
     return std::unique_ptr<uint8_t[]>(size > INT_MAX ? nullptr : new (std::nothrow) uint8_t[size]);

@@ -4,8 +4,8 @@
 
 #include "RmTypes.h"
 
-// Runs one of the following commands. The arguments p1 and p2 are the texts that the user has typed, or null. The
-// arguments p3, p4 and p5 are ignored.
+// Runs one of the following commands. The arguments p1 and p2 are the texts that the user has typed, or null. The other
+// texts are ignored.
 //
 //   Command  p1     p2     Action
 //   1        NAME          counts the objects of a directory
@@ -20,13 +20,10 @@
 //   10              STOP   starts (0) or stops (1) a D_Port test
 //   11                     prints the results of the D_Port test
 //
-// BITS is a number from 1 to 15: 5 enters the diagnostic state, and 4 leaves it (see LinkDiagnosticState in Guards.h).
-// The meaning of the other numbers is not known.
+// BITS is a number from 1 to 15: 5 enters the diagnostic state, and 4 leaves it. The meaning of the other numbers is
+// not known.
 //
-// Returns
-// - RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs neither to the family 0xE200 nor to the family 0xE260,
-// - RM_STATUS_ERROR_INVALID_ARG for an unknown command or a wrong argument,
-// - RM_STATUS_ERROR if the file cannot be opened, and RM_STATUS_ERROR_WRITING_FILE if it cannot be written,
-// - otherwise the status of the command that was sent to the adapter.
+// Returns RM_STATUS_ERROR_NOT_SUPPORTED for an adapter of another family, and RM_STATUS_ERROR_INVALID_ARG for an
+// unknown command or a wrong argument.
 RM_API RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char* p2, const char* p3,
                                  const char* p4, const char* p5, void* unused);

@@ -6,14 +6,11 @@
 
 #include "RmDiag.h"
 
-// Reads the registers in the older version if they cannot be read in the newer version. The caller has already tried to
-// read RM_PCI_REGISTERS_V2, and passes the status of this read. After a failure, the function calls
-// readOlder(RM_PCI_REGISTERS*), and copies the older record into the newer one.
+// Reads the registers in the older version if the newer version could not be read. `status` is the status of the read
+// of RM_PCI_REGISTERS_V2. Copies the older record into the newer one.
 //
-// In these cases, readOlder() would fail, too. So the function returns the status of the first read at once:
-// - The adapter is overheated.
-// - The adapter is in target mode.
-// - The port is a NIC or iSCSI port.
+// Returns `status` at once if readOlder() would fail, too: the adapter is overheated or in target mode, or the port is
+// a NIC or iSCSI port.
 template <typename IsNicOrIscsi, typename ReadOlder>
 RM_STATUS readOlderRegistersOnFailure(RM_STATUS status, RM_PCI_REGISTERS_V2* registers, IsNicOrIscsi isNicOrIscsi,
                                       ReadOlder readOlder)

@@ -1,12 +1,10 @@
-// Reads and writes the results of a running test. One thread runs the test and writes the record. Meanwhile, other
-// threads may read the record or cancel the test. No lock guards the record. Therefore all threads must access its
-// fields through atomicWord():
+// Reads and writes the results of a running test. No lock guards the record, although other threads may read it or
+// cancel the test. So all threads must access its fields through atomicWord():
 //
 //     while (!isCanceled(*results))
 //         ++atomicWord(results->ComplCycles);
 //
-// The function that runs a test must not write DiagState. CRizDiagBase sets RM_DIAG_STATE_RUNNING before the test, and
-// the final state after the test. If another thread cancels the test, it sets RM_DIAG_STATE_CANCELING.
+// The function that runs a test must not write DiagState, because another thread may cancel the test meanwhile.
 #pragma once
 
 #include <atomic>
@@ -39,8 +37,7 @@ inline void setStatusIfFirstFailure(rm_diag_results& results, uint32_t status)
     atomicWord(results.DiagStatus).compare_exchange_strong(expectedStatus, status);
 }
 
-// Copies the results of a test that may still be running. The function reads the state before the counters. So if the
-// copied state says that the test has ended, the copied counters are final.
+// Copies the results of a test that may still be running. The state is read first: if it is final, so are the counters.
 inline rm_diag_results copyResults(rm_diag_results& results)
 {
     const auto read = [](uint32_t& word) { return atomicWord(word).load(); };

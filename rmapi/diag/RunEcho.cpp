@@ -8,8 +8,8 @@
 
 namespace {
 
-// A message of the extended link services (ELS). The first byte is an ElsCode. The data begin at DATA_OFFSET. If the
-// remote port rejects a request, its reply contains a RejectReason instead of data.
+// A message of the extended link services (ELS). The first byte is an ElsCode. After ELS_REJECT, the message contains a
+// RejectReason instead of data.
 using ElsMessage = std::array<uint8_t, 104>;
 constexpr size_t DATA_OFFSET = 4, REASON_OFFSET = 5;
 enum ElsCode : uint8_t { ELS_REJECT = 0x01, ELS_ACCEPT = 0x02, ELS_ECHO = 0x10 };

@@ -32,11 +32,8 @@ void Diag_Init()
     });
 }
 
-// Returns the lock that excludes other processes during a D_Port test. The semaphore of the port cannot exclude them,
-// because it is released while the adapter runs the test.
-//
-// Call this function only after you have set the mark of the D_Port test in `runningTests`. Only one thread can set
-// this mark, so two threads never change the same element of `locks` at the same time.
+// Returns the lock that excludes other processes during a D_Port test. The caller must have set the mark of this test
+// in `runningTests`, so that two threads never change the lock at the same time.
 static std::optional<SlotLock>& getDPortTestLock(int board)
 {
     // The array is never destroyed, because other threads may still use the locks after main() has returned.

@@ -8,11 +8,8 @@
 #include "rmapi/diag/Results.h"
 #include "rmapi/diag/Runs.h"
 
-// Sets the mark of a running test (see Runs.h), and removes it when the object is destroyed. The constructor also
-// clears the counters and the status in the results.
-//
-// If a test of this kind is already running on the board, the object converts to false, and the status in the results
-// is RM_DIAG_STATUS_ERROR.
+// Clears the counters and the status in the results, and sets the mark of a running test (see Runs.h) until the object
+// is destroyed. Converts to false if a test of this kind is already running on the board.
 class RunningTest {
 public:
     RunningTest(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* caller = __builtin_FUNCTION());
@@ -62,9 +59,8 @@ constexpr uint32_t CYCLES_PER_TRACE = 100'000;
 // testType is the mode of a loopback test (KDL_LOOPBACK_...), and 0 for other tests.
 void traceCycleCounts(const char* caller, uint32_t blocks, int testType, rm_diag_results& results);
 
-// Calls runCycle(index) for each cycle, until all cycles are complete, the test is canceled, or a cycle stops the test.
-// In an infinite test, the index starts again at 0 after CYCLES_PER_TRACE cycles, and so never reaches limits.count.
-// runCycle() must count the complete cycles in results.ComplCycles.
+// Calls runCycle(index) for each cycle until the test ends or is canceled. runCycle() must count the complete cycles in
+// results.ComplCycles. In an infinite test, the index starts again at 0 after CYCLES_PER_TRACE cycles.
 template <typename RunCycle>
 void runTestCycles(const CycleLimits& limits, rm_diag_results& results, RunCycle runCycle, int testType = 0,
                    const char* caller = __builtin_FUNCTION())

@@ -95,8 +95,8 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
         return 0;
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", secondResult,
           mode);
-    // Normally, the results show why the second attempt has failed. But if the first attempt for a link of a trunk has
-    // timed out, the results show this timeout. The reason for this exception is unknown.
+    // If the first attempt for a link of a trunk has timed out, the results show this timeout. The reason for this
+    // exception is unknown.
     const bool keepsFirstResult = loopback.isTrunked() && firstResult == CONFIG_TIMED_OUT;
     atomicWord(results->DiagStatus) = convertConfigFailureToDiagStatus(keepsFirstResult ? firstResult : secondResult);
     resetPort(board);
@@ -194,8 +194,8 @@ CycleResult LoopbackCycles::run(uint32_t index)
     return checkAndRecordCycleResult(index, result);
 }
 
-// Handles an adapter that is not ready for the first cycle. The first call only waits two seconds, because the link may
-// need some time. The second call switches loopback mode off and on again.
+// Handles an adapter that is not ready for the first cycle. The first call waits for the link, and the second call
+// restarts loopback mode.
 CycleResult LoopbackCycles::prepareRetryOfFirstCycle()
 {
     ++m_notReadyCount;
@@ -317,8 +317,8 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
     if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
 
-    // In a test of a single link, the caller has set TrunkLink to the number of this link, beginning with 1. The driver
-    // library counts the links from 0, and so do the results of a running test. So the number is decreased here.
+    // TrunkLink is 0 or the number of a link, beginning with 1. The driver library and the results of a running test
+    // count the links from 0.
     const bool isTrunked = atomicWord(results->TrunkLink) != 0;
     std::optional<uint32_t> link;
     if (isTrunked)

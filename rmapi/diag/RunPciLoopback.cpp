@@ -51,10 +51,7 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
     const RepeatedCommand& transfer =
         IsIssueMboxV2ExtSupported(board) ? repeated::LOOP_OVER_BUS_SLI4 : repeated::LOOP_OVER_BUS;
 
-    // A failure is described by three values:
-    // - `result` is what the driver library returns for one cycle.
-    // - `status` is what this function returns: the failure of the last cycle that has failed.
-    // - results->DiagStatus is what the user of the test reads.
+    // Contains the failure of the last cycle that has failed.
     RM_STATUS status = RM_STATUS_OK;
     const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
     runTestCycles(limits, *results, [&](uint32_t index) {

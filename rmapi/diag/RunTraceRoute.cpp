@@ -1,6 +1,5 @@
-// Runs the trace route test, which finds the route of a frame through the fabric. The names of its functions contain
-// FTR, which stands for "frame trace route". During the test, the fabric sends CT commands to the port. This file also
-// contains the function that replies to these commands.
+// The trace route test, which finds the route of a frame through the fabric (FTR stands for "frame trace route").
+// During the test, FTR_CTCallback() replies to CT commands from the fabric.
 #include "common/Bytes.h"
 #include "common/CtHeader.h"
 #include "common/Log.h"
@@ -9,8 +8,6 @@
 #include "rmapi/fabric/CtMessage.h"
 #include "rmapi/fabric/Fabric.h"
 
-// Runs a trace route (FTR stands for "frame trace route"). The two pointers without a name have no effect.
-//
 // Unlike other tests, a trace route reports in DiagStatus why it has failed: by an RM_STATUS if it could not start, and
 // otherwise by the result of FCTraceRoute().
 RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*, void*, rm_diag_results* results,

@@ -1,10 +1,7 @@
-// Runs the diagnostic tests on a Fibre Channel adapter.
-//
-// Unless the comment of a function says otherwise:
+// Runs the diagnostic tests on a Fibre Channel adapter. Unless the comment of a function says otherwise:
 // - The caller must hold the semaphore of the port.
-// - The functions write the outcome of the test into the results (see Results.h). The diagnostics service
-//   (DiagService.h) reads only these results, and ignores the return value.
-// - They do not start the test if a test of the same kind is already running on the port.
+// - The results show the outcome (see Results.h). The diagnostics service ignores the return value.
+// - The port runs only one test of each kind at a time.
 // - The port is back in service when the function returns.
 #pragma once
 
@@ -25,9 +22,8 @@ inline std::string_view patternView(const char* text)
 
 // ---- Marks that show which kinds of test are running on a board
 //
-// The marks are valid only in this process, with one exception: the mark of a D_Port test also prevents other processes
-// from starting a D_Port test on the port. Functions of converged adapters (boards from 256) have no marks. For them,
-// SetInUse() always returns true.
+// The marks are valid only in this process, but a marked D_Port test also excludes D_Port tests of other processes.
+// Functions of converged adapters have no marks, and SetInUse() always returns true.
 
 void Diag_Init();  // the first call clears all marks, later calls do nothing
 // Marks that a test of this kind is running. Returns false if there already is such a mark.
@@ -42,22 +38,20 @@ bool IsSameTestRunning(int board, RM_DIAG_TEST kind);
 
 // Runs the power-on self test. An overheated adapter stays out of service afterwards.
 RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results);
-// Runs a loopback test: if `internal` is 1, inside the adapter, and if it is 0, through a loopback plug. If
-// results->TrunkLink is not 0, it is the number of a link, and the test uses only this link of the trunk. If
-// statisticsMode is RM_DIAG_STATS_NONE, the pointers `statistics` and `additional` may be null.
+// `internal` is 1 for a loopback inside the adapter, and 0 for a loopback plug. If results->TrunkLink is not 0, tests
+// only the link with this number. If statisticsMode is RM_DIAG_STATS_NONE, `statistics` and `additional` may be null.
 RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                rm_diag_results* results, uint8_t infinite, const char* pattern, uint32_t statisticsMode,
                                HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional);
-// Switches loopback mode off and on again. If one of these steps fails, resets the port and tries again. Returns 0 if
-// the port is in loopback mode afterwards. Otherwise, returns 1 and stores the reason in the results.
+// Switches loopback mode off and on again. If this fails, resets the port and tries again. Returns 0 if the port is in
+// loopback mode, and otherwise 1.
 int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, LoopbackMode& loopback);
 RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnError, rm_diag_results* results,
                                   uint8_t infinite, const char* pattern);
 RM_STATUS Diag_RunEchoTest(int board, const HBA_NAME* destination, uint32_t cycles, uint8_t stopOnError,
                            rm_diag_results* results, uint8_t infinite, const char* pattern);
-// Traces the route to a port of the fabric (FTR stands for "frame trace route"). The caller must not hold the semaphore
-// of the port. Afterwards, DiagStatus in the results contains the result of FCTraceRoute(), or RM_DIAG_STATUS_ERROR if
-// the test was canceled.
+// Traces the route to a port of the fabric. The caller must not hold the semaphore of the port. DiagStatus receives the
+// result of FCTraceRoute(), or RM_DIAG_STATUS_ERROR if the test was canceled.
 RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void* unused, void* unused2,
                           rm_diag_results* results, _RM_DiagResultsFTR* route);
 
@@ -66,8 +60,8 @@ struct FTR_Context {
     uint32_t token;  // identifies the trace
     uint32_t* flag;  // becomes 1 when the fabric reports the route
 };
-// Replies to a CT command that the fabric sends to a port. The function accepts every command. If the command reports
-// the route of the trace that the context identifies, the function also sets the flag in the context.
+// Accepts each CT command that the fabric sends to a port. Sets the flag in the context if the command reports the
+// route of its trace.
 RM_API void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32_t size, uint32_t tag,
                            void* context);
 
@@ -76,8 +70,8 @@ RM_API void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command,
 // Reads the counters of a port. Returns RM_STATUS_ERROR_INVALID_ARG if a pointer is null, RM_STATUS_ERROR_NOT_FOUND if
 // the HBA API does not list the port, or the status of HBA_GetPortStatistics().
 RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional);
-// Subtracts each counter in the two "before" records from the same counter in the "after" records. A counter that the
-// driver does not support keeps the value -1. Returns RM_STATUS_ERROR_INVALID_ARG if a pointer is null.
+// Subtracts the counters "before" a test from those "after" the test. A counter that the driver does not support keeps
+// the value -1.
 RM_STATUS Diag_GetDifferenceStatistics(HBA_PORTSTATISTICS* after, const HBA_PORTSTATISTICS* before,
                                        AddlHbaStatistics* additionalAfter, const AddlHbaStatistics* additionalBefore);
 

@@ -60,9 +60,8 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
 // Converts the text of a MAC address into a name. The address becomes the first 6 bytes of the name.
 int Str2HBAName(HBA_NAME* name, const char* text)
 {
-    // A function number can follow the address, for example "/3". It is ignored, but its form is checked: a slash, and
-    // then 1, 2, 3 or 5 digits. For unknown reasons, a digit is also allowed in place of the slash, and 4 digits are
-    // not allowed.
+    // A function number can follow the address, for example "/3". For unknown reasons, a digit is also allowed in place
+    // of the slash, and 4 digits are not allowed.
     static const std::regex FORM(
         "([[:xdigit:]]{2}[-:]){5}[[:xdigit:]]{2}([/[:digit:]]([[:digit:]]{1,3}|[[:digit:]]{5}))?");
     if (!text || !std::regex_match(text, FORM))

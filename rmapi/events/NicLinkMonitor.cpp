@@ -65,8 +65,8 @@ public:
     }
 
     // Returns the devices whose links have changed, and marks their new state as reported. A client receives at most
-    // one report in a second for the same device. If a report must wait for this reason, its device is not returned
-    // yet, and nextReportAt receives the time at which this function must be called again.
+    // one report in a second for the same device. If a report must wait for this reason, nextReportAt receives the time
+    // for the next call.
     std::vector<DevElem> takeChanges(std::optional<Clock::time_point>& nextReportAt)
     {
         const Clock::time_point now = Clock::now();

@@ -80,8 +80,8 @@ Registry& getEventCallbackRegistry()
 
 // ---- Registering
 
-// Starts the source that reports events of this type to this library. For link events, this is the link monitor. For
-// all other events, it is the driver library: `driver` then receives the id of the registration.
+// Starts the source of events of this type: the link monitor or the driver library. `driver` receives the id of the
+// registration with the driver library.
 static RM_STATUS startReceivingPortEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
 {
     if (type != PORT_EVENT_LINK) {

@@ -1,6 +1,5 @@
-// Reports events of adapter ports to registered callbacks. NIC ports have link events. Fibre Channel ports have events
-// for dumps, for the temperature and for RSCNs (changes in the fabric). A callback runs on the thread that has detected
-// the event. It may register and unregister callbacks.
+// Reports events of adapter ports to registered callbacks. A callback runs on the thread that has detected the event.
+// It may register and unregister callbacks.
 #pragma once
 
 #include <vector>

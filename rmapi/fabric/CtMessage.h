@@ -29,7 +29,7 @@ struct CT_Req;
 struct CT_Rsp;
 
 // Allocates the buffers for a request and its reply, and writes the preamble of the request. Each buffer is at least as
-// large as the longest header. Returns RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory.
+// large as the longest header.
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type);
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply);
 uint32_t getCtHeaderSize(uint8_t type);

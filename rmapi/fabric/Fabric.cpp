@@ -246,9 +246,8 @@ static int convertRejectReasonToTraceRouteResult(const CtPreamble& reject)
     return TRACE_ROUTE_INCOMPLETE;  // this result also stands for all other reasons
 }
 
-// Copies the hops of the route from the reply to `results`. A hop is a switch on the route. For each hop, the reply
-// contains three entries, and each entry consists of the name of a port and a number. Returns false if the reply is too
-// short for `hopCount` hops, or if `results` has no space for them.
+// Copies the hops of the route from the reply to `results`. A hop is a switch on the route. Returns false if the reply
+// is too short, or if `results` has no space for all hops.
 static bool parseRouteHops(ByteReader& reply, uint32_t hopCount, _RM_DiagResultsFTR& results)
 {
     results.HopCount = 0;

@@ -30,10 +30,9 @@ static void traceMessage(const char* caller, const char* what, const void* messa
                  (std::string(caller) + ": CT " + what).c_str());
 }
 
-// Waits until no other process holds the semaphore of the port. So no request begins while another process works with
-// the port, for example while it tests the port. Returns RM_STATUS_ERROR_HBA_BUSY if this takes too long. The semaphore
-// is released before this function returns. So other processes can use the port while the caller waits for a reply from
-// the fabric.
+// Waits until no other process works with the port, for example to test it. Returns RM_STATUS_ERROR_HBA_BUSY if this
+// takes too long. Releases the semaphore at once, so that other processes can use the port while the caller waits for a
+// reply from the fabric.
 static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
 {
     trace(TRACE_SEMAPHORE, "%s: (2) calling acquireHbaSemaphoreByBoardNumber..", caller);
@@ -45,9 +44,8 @@ static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
     return RM_STATUS_OK;
 }
 
-// Converts a copy of the request to network byte order, and passes this copy to send(handle, request, size). "send" is
-// a lambda that calls the HBA API or the driver library, and returns the status of this call. "send" also writes the
-// reply into the buffer `reply`, and can change `replySize` to the length of the reply.
+// Converts a copy of the request to network byte order, and passes it to send(handle, request, size). "send" calls the
+// HBA API or the driver library, writes the reply into `reply`, and can change `replySize`.
 template <typename Send>
 static int sendCtRequestThroughPort(const char* caller, const void* request, uint32_t size, void* reply,
                                     uint32_t& replySize, int hbaIndex, int board, Send send)
@@ -166,9 +164,8 @@ static bool isConnectedToFabric(const HBA_PORTATTRIBUTES& port)
 
 // ---- Sending a request through any port
 
-// Sends the request through the adapter, until the fabric accepts it, but at most once for each port of the adapter
-// that is connected to the fabric. HBA_SendCTPassThru() has no argument for the port, so the HBA API chooses the port
-// for each attempt. Returns whether the fabric has accepted the request.
+// Sends the request until the fabric accepts it, but at most once for each port of the adapter that is connected to the
+// fabric. HBA_SendCTPassThru() has no argument for the port, so the HBA API chooses the port each time.
 static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* request, uint32_t size, void* reply,
                                uint32_t replySize)
 {
@@ -187,9 +184,8 @@ static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* reques
 
 using Clock = std::chrono::steady_clock;
 
-// An attempt to send a request through an adapter can take several seconds, for example if another process holds the
-// semaphore of the port. A caller that sends requests for many devices would then wait for the same adapter each time.
-// Therefore a slow adapter is tried only after all others, until this time.
+// A slow adapter is tried only after all others, until this time. Otherwise, a caller that sends requests for many
+// devices would wait for this adapter each time.
 static std::atomic<Clock::time_point> gTryLastUntil[MAX_BOARDS];
 
 namespace {
@@ -209,9 +205,8 @@ static std::set<Candidate> listAdaptersWithSlowOnesLast()
     return candidates;
 }
 
-// A program can unload the HBA API library and load it again. Then the HBA API returns no adapters until
-// GetNumberOfHbaAdapters() has been called once. This function calls it if the HBA API does not return the adapter, and
-// returns true in this case. If another thread is already executing GetNumberOfHbaAdapters(), the call waits for it.
+// If a program loads the HBA API library again, the HBA API returns no adapters until GetNumberOfHbaAdapters() has been
+// called. This function calls it if the adapter is missing, and returns true in this case.
 static bool countAdaptersIfMissing(int hbaIndex)
 {
     char name[256];

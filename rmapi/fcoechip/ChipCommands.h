@@ -1,8 +1,7 @@
 // The commands of the FCoE chip of a board, one function for each command.
 //
-// The functions do not acquire a semaphore, and do not put the chip into maintenance mode. They return RM_STATUS_ERROR
-// if the driver library or the chip fails. In this case, the output parameters keep their values, unless a comment says
-// something else.
+// The functions do not acquire a semaphore, and do not put the chip into maintenance mode. If the driver library or the
+// chip fails, they return RM_STATUS_ERROR, and the output parameters usually keep their values.
 #pragma once
 
 #include "RmTypes.h"
@@ -102,10 +101,9 @@ RM_API RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log);
 RM_API RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 RM_API RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
-// The next four functions read a response of variable size into a buffer. `length` is the size of the buffer in bytes.
-// The content of the buffer can change even if the command fails. The first word of the response is the chip's status.
-// So the functions return RM_STATUS_ERROR_INVALID_ARG if `length` is below 4. The functions in ChipLogs.h parse the
-// logs. CRM_ZozoviCmd_ReadMem() reads `count` words of the chip's memory.
+// The next four functions read a response of variable size into a buffer, which can change even if the command fails.
+// They return RM_STATUS_ERROR_INVALID_ARG if `length`, the buffer size in bytes, is below 4. `count` is a number of
+// words. The functions in ChipLogs.h parse the logs.
 RM_API RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length);

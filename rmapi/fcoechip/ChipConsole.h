@@ -1,13 +1,12 @@
-// The maintenance console of the FCoE chip. Each function with the prefix CRM_ZozoviTest sends one command to the chip.
-// It prints the name of the command to standard output, and also the response if the command succeeds. On the console,
-// such a function is called a "test", and has a number. The functions do not acquire a semaphore, and do not put the
-// chip into maintenance mode before they send their command.
+// The maintenance console of the FCoE chip. Each function with the prefix CRM_ZozoviTest sends one command to the chip,
+// and prints the name and the response of the command to standard output. The console calls such a function a "test".
+// The functions do not acquire a semaphore, and do not put the chip into maintenance mode.
 #pragma once
 
 #include "RmTypes.h"
 
-// Runs the test with this number. For the numbers and parameters of the tests, see RM_ZozoviTest() in RmChip.h. A test
-// with fewer than six parameters ignores the others. Returns RM_STATUS_ERROR_INVALID_ARG for an unknown number.
+// Runs the test with this number. RM_ZozoviTest() in RmChip.h explains the numbers and parameters. Returns
+// RM_STATUS_ERROR_INVALID_ARG for an unknown number.
 RM_API RM_STATUS CRM_ZozoviTest(int board, uint32_t test, uint32_t p1, uint32_t p2, uint32_t p3, uint32_t p4,
                                 uint32_t p5, uint32_t p6);
 
@@ -32,9 +31,8 @@ RM_API RM_STATUS CRM_ZozoviTest_GetInit(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId);  // `portId` is 0 or 1
 RM_API RM_STATUS CRM_ZozoviTest_GetSfpData(int board);
 
-// The next three functions print counters. `lifId` is the number of an interface, from 0 to 3. `portId` is the number
-// of a port: 0 to 3 are Ethernet ports, and 4 and 5 are Fibre Channel ports. The functions return
-// RM_STATUS_ERROR_PARAM_VALUE for other numbers.
+// The next three functions print counters. `lifId` is an interface from 0 to 3. `portId` is an Ethernet port (0 to 3)
+// or a Fibre Channel port (4 or 5). The functions return RM_STATUS_ERROR_PARAM_VALUE for other numbers.
 RM_API RM_STATUS CRM_ZozoviTest_GetAsicStats(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLifStats(int board, uint32_t lifId);
 RM_API RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId);

@@ -4,9 +4,8 @@
 
 #include "common/Bytes.h"
 
-// A response begins with a header of 8 bytes: the chip's status (4 bytes), a number (2 bytes), and two unused bytes. In
-// the table of the logs, this number is the number of logs. In a log, it is the index of the entry that the chip writes
-// next.
+// A response begins with a header: the chip's status (4 bytes), a number (2 bytes), and two unused bytes. In the table
+// of the logs, this is the number of logs. In a log, it is the index of the next entry.
 constexpr size_t HEADER_SIZE = 8;
 constexpr size_t NUMBER_OFFSET = 4;
 
@@ -26,8 +25,7 @@ try {
     return RM_STATUS_ERROR_MEMORY;
 }
 
-// Skips the header of a response, and returns the only number in this header. If the response is the table of the logs,
-// this is the number of logs. If the response is a log, this is the index of the entry that the chip writes next.
+// Returns the number in the header of a response, and skips the header.
 static uint16_t skipHeaderAndReadItsNumber(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);
@@ -36,9 +34,8 @@ static uint16_t skipHeaderAndReadItsNumber(ByteReader& in)
     return number;
 }
 
-// Reads the entries of a ring, and sorts them from the oldest to the newest. `head` is the index of the entry that the
-// chip writes next. If this entry already has a text, the ring is full, and this entry is the oldest one. Returns false
-// if the response is too short, or if `head` is wrong.
+// Sorts the entries of a ring from the oldest to the newest. `head` is the index of the entry that the chip writes
+// next. If the ring is full, this is the oldest entry. Returns false if the response is faulty.
 static bool readLogRingBuffer(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_t head, ChipLog& log)
 {
     std::vector<std::string> texts;

@@ -1,8 +1,7 @@
 // Reads and parses the logs of the FCoE chip.
 //
-// The chip may have crashed, so the sizes, counts and indexes that it reports can be wrong. The functions return
-// RM_STATUS_ERROR_BAD_DATA if these numbers contradict each other, and RM_STATUS_ERROR_MEMORY if there is too little
-// memory. Otherwise they return the status of the command.
+// The chip may have crashed. If its numbers contradict each other, the functions return RM_STATUS_ERROR_BAD_DATA. They
+// return RM_STATUS_ERROR_MEMORY if there is too little memory, and otherwise the status of the command.
 #pragma once
 
 #include <string>

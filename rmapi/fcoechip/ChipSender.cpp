@@ -30,8 +30,8 @@ static void printResponse(const void* response, uint32_t length)
     DumpWords(words.data(), uint32_t(words.size()));
 }
 
-// Returns true if the debug mode says that the caller must ignore a refusal of this command by the chip. This is only
-// possible for the commands SET_MODE and RESET. Prints a message if the refusal is ignored.
+// Returns true if the debug mode says that a refusal of this command must be ignored. This is only possible for the
+// commands SET_MODE and RESET.
 static bool mustIgnoreRefusalInDebugMode(uint32_t code)
 {
     const bool isControlCommand = code == chip::SET_MODE.code || code == chip::RESET.code;

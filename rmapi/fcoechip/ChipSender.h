@@ -70,9 +70,8 @@ struct Value {
     uint32_t value;
 };
 
-// Sends a command, and reads the response into a buffer of `length` bytes. The content of the buffer can change even if
-// the command fails. Returns RM_STATUS_ERROR if the chip or the driver fails, and RM_STATUS_ERROR_INVALID_ARG if the
-// buffer is too small for the chip's status.
+// Sends a command, and reads the response into a buffer of `length` bytes, which can change even if the command fails.
+// Returns RM_STATUS_ERROR if the chip or the driver fails.
 RM_STATUS send(int board, const ChipCommand& command, std::span<const uint32_t> arguments, void* response,
                uint32_t length);
 // Sends a command whose response contains only the chip's status.
@@ -83,8 +82,8 @@ inline RM_STATUS sendAndCheckStatus(int board, const ChipCommand& command, std::
     return sendAndCheckStatus(board, command, std::span(arguments.begin(), arguments.size()));
 }
 
-// Sends a command that reads data. These commands have two arguments: `selector` is the number of a port, a channel or
-// a log, or NO_SELECTOR. `length` is the size of the buffer for the response in bytes.
+// Sends a command that reads data. `selector` is the number of a port, a channel or a log, or NO_SELECTOR. `length` is
+// the buffer size in bytes.
 inline RM_STATUS requestData(int board, const ChipCommand& command, uint32_t selector, void* response, uint32_t length)
 {
     const uint32_t arguments[] = {selector, length};
@@ -106,8 +105,7 @@ RM_STATUS requestData(int board, uint32_t selector, Response* response)
 
 }  // namespace chip
 
-// Sends the words of a command to the chip. `length` and `responseLength` are in bytes. Returns RM_STATUS_ERROR if the
-// driver library or the chip fails. `numberWords` is ignored: it says how many words of the command are numbers, which
-// only matters on a big-endian processor.
+// Sends the words of a command to the chip. `length` and `responseLength` are in bytes, and `numberWords` is ignored.
+// Returns RM_STATUS_ERROR if the driver library or the chip fails.
 RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length, uint32_t numberWords, void* response,
                              uint32_t* responseLength);

@@ -11,8 +11,8 @@
 
 RM_STATUS checkChipFeature(int board, uint32_t feature)
 {
-    // Only the adapters of the Tamrel family have an FCoE chip. If the port has no name, its features cannot be read.
-    // Then assume that the chip supports the feature: it can still refuse the caller's command.
+    // If the port has no name, its features cannot be read. Then assume that the feature is supported: the chip can
+    // still refuse the command.
     HBA_NAME port;
     const bool isUnsupported =
         !IsTamrel(board) || (RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, feature));
@@ -47,8 +47,7 @@ RM_STATUS ChipMaintenance::end()
                                               : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
 }
 
-// Prepares the chip for commands that read or change its settings: puts it into maintenance mode, unless the port is
-// online. `portState` receives the state of the port, so that the caller knows whether maintenance mode was necessary.
+// `portState` receives the state of the port, which shows the caller whether maintenance mode was necessary.
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 {
     if (const RM_STATUS failed = readPortState(board, *portState))
@@ -62,8 +61,8 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 
 void leaveMaintenance(int board, ChipMaintenance& maintenance)
 {
-    // ChipMaintenance::end() sends its command only once for each object. If this command has failed, create a second
-    // object, which sends it again. This works although the second object has not entered maintenance mode itself.
+    // ChipMaintenance::end() sends its command only once. If the command has failed, a second object sends it again,
+    // although this object has not entered maintenance mode itself.
     if (maintenance.end() != RM_STATUS_OK)
         ChipMaintenance(board).end();
 }

@@ -1,5 +1,5 @@
-// Puts the FCoE chip into maintenance mode, and back into normal mode. Most commands for the settings of the chip need
-// maintenance mode. During this time, the ports of the adapter are out of service.
+// Puts the FCoE chip into maintenance mode, which most commands for its settings need, and back into normal mode.
+// During maintenance mode, the ports of the adapter are out of service.
 #pragma once
 
 #include <optional>
@@ -7,8 +7,8 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/outofservice/Guards.h"
 
-// A guard that puts the chip into maintenance mode with enter(), and back into normal mode with end() or in its
-// destructor. All ports of an adapter share the chip, so the caller must hold the semaphores of all these ports.
+// A guard for maintenance mode: enter() begins this mode, and end() or the destructor ends it. All ports of an adapter
+// share the chip, so the caller must hold all their semaphores.
 class ChipMaintenance : public PortGuard {
 public:
     enum ReturnMethod { BY_COMMAND, BY_RESET };  // how the chip returns to normal mode; BY_RESET restarts the chip
@@ -30,8 +30,8 @@ private:
 // Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the board has no FCoE chip, or if the port does not support the
 // feature.
 RM_STATUS checkChipFeature(int board, uint32_t feature);
-// Reads which channel of the chip belongs to the port: 0 or 1. Returns RM_STATUS_ERROR if this cannot be read. Do not
-// use GetHbaChannelNumber() for this: it returns 0 after a failure, and channel 0 can belong to the other port.
+// Reads which channel of the chip belongs to the port: 0 or 1. Do not use GetHbaChannelNumber() for this: it returns 0
+// after a failure, and channel 0 can belong to the other port.
 RM_STATUS readChipChannel(int board, uint32_t& channel);
 
 // Puts the chip into maintenance mode, unless the port is online. `portState` receives the state of the port
@@ -42,9 +42,9 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState);
 void leaveMaintenance(int board, ChipMaintenance& maintenance);
 
 // The settings of the chip can be read and changed while a ChipSession exists.
-// - If the port is online, the chip remains in normal mode. The session only holds the semaphore of this port.
-// - If the port is offline, the constructor puts the chip into maintenance mode, and the destructor ends this mode.
-//   The session holds the semaphores of all ports of the adapter, because the mode affects all of them.
+// - If the port is online, the session only holds the semaphore of this port.
+// - If the port is offline, the session puts the chip into maintenance mode. This mode affects all ports of the
+//   adapter, so the session holds all their semaphores.
 class ChipSession {
 public:
     explicit ChipSession(int board);

@@ -1,5 +1,5 @@
-// Reads and changes the settings of the FCoE chip. Each function acquires the semaphore of the port. If the port is not
-// online, the function also puts the chip into maintenance mode until it returns. RmChip.h describes the status codes.
+// Reads and changes the settings of the FCoE chip. Each function acquires the semaphore of the port, and uses
+// maintenance mode if the port is not online. RmChip.h describes the status codes.
 #pragma once
 
 #include "RmChip.h"
@@ -7,8 +7,7 @@
 // ---- Parameters
 
 // Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the board has no port name. Pass 0 for `switchMode` if the caller already
-// has a ChipSession (see ChipSession.h). The function then neither acquires the semaphore nor changes the mode of the
-// chip.
+// has a ChipSession (see ChipSession.h).
 RM_API RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMode);
 RM_API RM_STATUS CRM_SetZozoviParam(int board, uint32_t which, uint32_t value);
 

@@ -11,12 +11,12 @@
 
 using namespace chip;
 
-// Some records of the public API have the field `version`, which must receive 1. The next two functions write this
-// field. If the caller's record does not have the field, pass NO_VERSION_FIELD in its place.
+// The next two functions write 1 to the field `version` of the caller's record. If the record does not have this field,
+// pass NO_VERSION_FIELD.
 static constexpr uint32_t* NO_VERSION_FIELD = nullptr;
 
-// Calls commands() in a chip session, if the chip has firmware of the second generation. `versionField` is the field
-// `version` of the caller's record, or NO_VERSION_FIELD. This field is also written if the firmware is too old.
+// Calls commands() in a chip session, if the chip has firmware of the second generation. Writes the version field even
+// if the firmware is too old.
 template <typename Commands>
 static RM_STATUS runInSessionIfSecondGeneration(int board, uint32_t* versionField, Commands commands)
 {
@@ -51,8 +51,8 @@ static RM_STATUS runInSessionWithChannelOfPort(int board, uint32_t* versionField
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
     return runInSessionIfSecondGeneration(board, /* output */ &params->version, [&]() -> RM_STATUS {
-        // The response has 8 bytes. But the chip only accepts the command GET_DCBX_MODE with a buffer size of 12 bytes.
-        // So `mode` has a second element, in case the chip really writes 12 bytes.
+        // The response has 8 bytes, but the chip only accepts a buffer size of 12 bytes. So `mode` has a second
+        // element, in case the chip really writes 12 bytes.
         constexpr uint32_t ACCEPTED_BUFFER_SIZE = 12;
         static constexpr uint32_t MODE_ARGUMENTS[] = {NO_SELECTOR, ACCEPTED_BUFFER_SIZE};
         Value flag;

@@ -35,9 +35,8 @@ static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const Abso
         const uint32_t refused = checkAdapterAcceptsProgram(rules, file, programs.offset(), header);
         if (refused && !isProgramForOtherAdapters(refused))
             return refused;
-        // If the new programs are not written beside the old programs, the download erases all old programs. After
-        // that, the adapter only has the programs of the image. So the image must contain the firmware itself, and not
-        // only an overlay.
+        // If the download does not write beside the old programs, it erases them. Then the image must contain the
+        // firmware itself, and not only an overlay.
         const bool isSufficient = writesBesideOldPrograms || header.id.type() == PROGRAM_FIRMWARE;
         hasNeededProgram = hasNeededProgram || (!refused && isSufficient);
     }
@@ -68,8 +67,7 @@ static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const
                                    bool writesBesideOldPrograms)
 {
     // An image that is written as a whole must fit into its area, because the flash after the area belongs to another
-    // area. The size of the image does not matter if the download writes each program by itself, beside the old
-    // programs.
+    // area.
     const bool isWrittenAsWhole = !(image.hasPrograms() && writesBesideOldPrograms);
     if (isWrittenAsWhole && image.bodySize() > image.header.Area_Size)
         return IMAGE_INCOMPATIBLE;
@@ -113,8 +111,8 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
 
 // ---- Programs one by one
 
-// Decides what follows after a failed attempt to write a program. `result` is the failure of this attempt. Returns 0 if
-// a second attempt may succeed. Otherwise, returns the failure with which the download must end.
+// Returns 0 if another attempt to write the program may succeed after the failure `result`. Otherwise, returns the
+// failure with which the download must end.
 static uint32_t getFailureIfRetryIsUseless(int board, uint32_t result)
 {
     switch (result) {
@@ -301,8 +299,8 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
         return failed;
     if (const uint32_t failed = area.write(file))
         return failed;
-    // The area is complete, so this part of the firmware no longer counts as half-written. But new programs still count
-    // as half-written: if the adapter started now, it would try to load the old programs, which are erased.
+    // If the adapter started now, it would try to load the old programs, which are erased. So new programs still count
+    // as half-written.
     if (!image.hasPrograms())
         endPart(board, getFirmwarePartBit(image.header));
     return 0;
@@ -312,8 +310,8 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
 
 constexpr int SKIP_IMAGE = 0, DO_NOT_SKIP_IMAGE = 1;  // the results of SkipAWC()
 
-// Decides whether a download skips a kernel (AWC image), because the adapter already has this kernel. The caller has
-// compared the versions before. This function only checks that the image is for the family of the adapter.
+// Returns SKIP_IMAGE if a kernel (AWC image) is for the family of the adapter. The caller has already compared the
+// versions.
 int SkipAWC(int board, uint32_t imageType)
 {
     const ImageFamily* row = findImageFamily(AdapterFamily(board));
@@ -327,8 +325,8 @@ int SkipAWC(int board, uint32_t imageType)
 static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
 {
     isInFlash = false;
-    // The adapter reports only the version of the kernel that it runs. The mark KERNEL_WRITTEN says that a download has
-    // written a kernel since the adapter started. Then the flash may contain another version.
+    // The adapter reports only the version of the kernel that it runs. With the mark KERNEL_WRITTEN, the flash may
+    // contain another version.
     const std::optional<uint8_t> marks = readCrashRecoveryMarks(board);
     if (!marks || *marks & KERNEL_WRITTEN || findHalfWrittenFirmwareParts(board) & PART_KERNEL)
         return 0;
@@ -342,9 +340,7 @@ static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const Absolute
     return 0;
 }
 
-// Sends the key of a signed image to the adapter, which otherwise refuses the image. The image contains a kernel (AWC)
-// or other firmware (FWC). AuthenticateAWC() and AuthenticateFWC() read the name of the key from the image, and send
-// this key. Only FAMILY_QUENOR needs keys.
+// Sends the key of a signed image to the adapter, which otherwise refuses the image. Only FAMILY_QUENOR needs keys.
 static uint32_t installKeyForSignedImage(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
@@ -401,8 +397,8 @@ static uint32_t writeBootAreaAndUpdateRecord(int board, int fileKind, FILE* file
     return result == SUCCEEDED ? 0 : result;
 }
 
-// Writes one absolute image of the file to its area of flash. An absolute image has a fixed address in flash. In the
-// name of the function, "Abs" stands for absolute images, and "2Mb" for adapters with an expansion ROM.
+// Writes one absolute image of the file to its area of flash. In the name of the function, "2Mb" stands for adapters
+// with an expansion ROM.
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* unused */, FILE* file,
                                uint64_t headerOffset, int checksumKind, WakeupRecord* wakeupRecord,
                                ProgramList* programList, bool writesBesideOldPrograms, uint8_t* signedFlag)
@@ -445,8 +441,8 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* 
 
 // ---- All images of the file
 
-// Returns whether the flash has space for the new programs beside the old ones. There is too little space only if the
-// old programs are early versions of the firmware for FAMILY_QUENOR, which are very large.
+// Returns whether the flash has space for the new programs beside the old ones. Only early firmware for FAMILY_QUENOR
+// is too large for this.
 static bool hasSpaceBesideOldPrograms(uint32_t family, int fileKind, const WakeupRecord& record)
 {
     const bool hasPrograms = fileKind == KIND_ALL || fileKind == KIND_DWC;
@@ -491,8 +487,8 @@ static uint32_t writeAllImages(const FirmwareRules& rules, int fileKind, FILE* f
     return images.endReason() == ImageWalker::UNREADABLE ? IMAGE_FILE_ERROR : 0;
 }
 
-// Returns whether the wake-up record may name overlays that are no longer in flash. Overlays are additional programs,
-// for example for SLI-3. An earlier download may have deleted some of them to make space, and then failed.
+// Returns whether the wake-up record may name overlays (additional programs) that an earlier, failed download has
+// deleted to make space.
 static bool canOverlaysBeMissing(int board, const ProgramList& newPrograms, bool writesBesideOldPrograms)
 {
     // If the download has replaced all old programs at once, the record already names only the new ones.
@@ -518,8 +514,8 @@ static uint32_t removeMissingOverlaysFromRecord(int board, const ProgramList& ne
     return 0;
 }
 
-// Checks a file with absolute images, which have fixed addresses in flash, and writes all its images. In the name of
-// the function, "Abs" stands for absolute images, and "2Mb" for adapters with an expansion ROM.
+// Checks a file with absolute images, and writes all its images. In the name of the function, "2Mb" stands for adapters
+// with an expansion ROM.
 uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
                              ProgramList* programList, uint8_t* signedFlag)
 {

@@ -1,8 +1,7 @@
-// Writes absolute images to the older adapters (SLI-3). Each absolute image is written to a fixed address in flash.
+// Writes absolute images, which have fixed addresses in flash, to the older adapters (SLI-3). A download checks all
+// images of the file before it changes the adapter.
 //
 // The caller must hold the semaphore of the port. The functions return the same codes as the functions in Programs.h.
-//
-// A download checks all images of the file before it erases flash, or sends the adapter a key for signed firmware.
 #pragma once
 
 #include "rmapi/firmware/Programs.h"
@@ -16,15 +15,13 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind);
 //
 // In the names of functions, "2Mb" stands for these adapters.
 //
-// Programs are in DWC images. There are two ways to write such an image:
+// There are two ways to write programs, which are in DWC images:
 //
-// - Normally, a download writes the new programs beside the old programs, to free flash. Then it writes the wake-up
-//   record, which lists the programs that the adapter loads when it starts. At the end, it deletes the old programs.
-//   The adapter can start at any time, also if the download is interrupted.
-// - If the flash has no space for both the old and the new programs, the download erases the whole area first. It also
-//   does this if an interrupted download has left the area incomplete.
-//
-// In the first case, the argument writesBesideOldPrograms is true. The trace calls this a robust download.
+// - Normally, writesBesideOldPrograms is true. The download writes the new programs beside the old ones, then writes
+//   the wake-up record, and at last deletes the old programs. The adapter can start at any time, also if the download
+//   is interrupted. The trace calls this a robust download.
+// - If the flash has no space for both, or if an interrupted download has left the area incomplete, the download first
+//   erases the whole area.
 
 // Writes all images of the file. Adds the new programs to programList.
 uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
@@ -34,31 +31,27 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int unu
                                int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList,
                                bool writesBesideOldPrograms, uint8_t* signedFlag);
 // Writes the programs of a DWC image one by one, and enters them in wakeupRecord and programList. If writesPrograms is
-// false, the function checks the programs instead of writing them.
+// false, checks the programs instead of writing them.
 //
-// The function skips programs of unknown types, and programs for other adapters. If no program is left, it returns
-// IMAGE_INCOMPATIBLE. The read position of the file must be at the first byte after the header of the image.
+// Skips programs of unknown types, and programs for other adapters. Returns IMAGE_INCOMPATIBLE if no program is left.
+// The read position of the file must be after the header of the image.
 uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool writesPrograms, uint8_t* signedFlag);
-// Decides whether a download can skip an AWC image. The caller has already found that the image has the same version as
-// the kernel of the adapter. If the image is also for the family of the adapter, both are the same kernel. Then the
-// function returns 0 (skip), and otherwise 1 (do not skip). imageType is the result of GetAbsImageType().
+// Returns 0 if a download can skip an AWC image, and otherwise 1. The caller has already found that the adapter has a
+// kernel with the same version. This function compares the family. imageType is the result of GetAbsImageType().
 int SkipAWC(int board, uint32_t imageType);
 
 // ---- Boot BIOS and expansion ROM
 
 // Lists the boot BIOS programs in flash. The list has at most ten programs.
 uint32_t GetBootBiosImages(int board, ProgramList* table);
-// These functions update the boot code in the expansion ROM, and then write the wake-up record to the adapter. The
-// record has two entries for boot code:
-// - `expansionRom` names the boot code in the expansion ROM: a boot BIOS program, or the boot area of the flash.
-// - `bootBios` names the enabled boot BIOS. The first word of this entry is 0 if the boot BIOS is disabled.
+// These functions copy boot code from flash to the expansion ROM, and then write the wake-up record to the adapter. The
+// entry `expansionRom` of the record names the boot code: a boot BIOS program, or the boot area of the flash.
 //
-// The functions copy the program in the entry `expansionRom` from flash to the expansion ROM. If the flash does not
-// contain this program, DWC1 and DWC2 change nothing. In the same case, BWC changes the entry to the boot area: it
-// enters the version of the boot area instead of a program id.
+// If the flash does not contain this program, DWC1 and DWC2 change nothing. BWC uses the boot area, and enters its
+// version instead of a program id.
 //
-// The functions differ in what they do with the entry `bootBios`:
+// The entry `bootBios` names the enabled boot BIOS. Its first word is 0 if the boot BIOS is disabled.
 // - DWC1 does not change this entry.
 // - DWC2 enters the same boot code as in `expansionRom`.
 // - BWC does this, too, but only if the boot BIOS is already enabled.
@@ -70,12 +63,9 @@ uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uin
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE* file, uint64_t headerOffset, const Aif_header* header,
                                  WakeupRecord* record);
 constexpr int ALWAYS_UPDATE_BOOT_BIOS = 1;  // a value for `mode`
-// Copies the wake-up record of the adapter to `out`, and enters the programs of an image (DWC) in this copy. The record
-// lists the programs that the adapter loads when it starts. The image begins at `offset` in the file.
+// Copies the wake-up record of the adapter to `out`, and enters the programs of the DWC image at `offset`. For a .dwc
+// file, or if `mode` is ALWAYS_UPDATE_BOOT_BIOS, the function can also update the boot BIOS in the expansion ROM.
 //
-// If the image contains a boot BIOS, the function can also update the expansion ROM. It does this for a .dwc file, and
-// for any file if `mode` is ALWAYS_UPDATE_BOOT_BIOS.
-//
-// Returns 1 if the record has changed, 0 if it has not changed, and any other value after a failure.
+// Returns 1 if the record has changed, 0 if not, and any other value after a failure.
 RM_API uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int unused,
                                         WakeupRecord* out);

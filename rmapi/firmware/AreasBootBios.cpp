@@ -19,13 +19,11 @@ constexpr int WITH_RECORD_UPDATE = 0;  // makes processLoadExpRom() also write t
 constexpr uint32_t NO_BOOT_AREA = 0;
 constexpr bool KEEP_BOOT_BIOS_ENTRY = false, UPDATE_BOOT_BIOS_ENTRY = true;  // values for updatesBootBiosEntry
 
-// Copies boot code from flash to the expansion ROM. The entry expansionRom of the wake-up record says which boot code
-// this is: it contains the id of a boot BIOS program, or the version of the boot area.
+// Copies the boot code that the entry expansionRom of the wake-up record names from flash to the expansion ROM. If the
+// flash does not contain this program, uses the boot area, whose version is areaVersion. If areaVersion is
+// NO_BOOT_AREA, does nothing.
 //
-// If the flash does not contain a boot BIOS program with this id, the function uses the boot area, whose version is
-// areaVersion. If areaVersion is NO_BOOT_AREA, it does nothing.
-//
-// If updatesBootBiosEntry is true, the function also changes the entry bootBios, which enables the boot BIOS.
+// If updatesBootBiosEntry is true, also changes the entry bootBios, which enables the boot BIOS.
 static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, int& changed, bool updatesBootBiosEntry,
                                              uint32_t areaVersion = NO_BOOT_AREA)
 {
@@ -36,9 +34,8 @@ static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, in
     const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
     if (program == table.end() && areaVersion == NO_BOOT_AREA)
         return 0;
-    // A program was found by the first word of its id. The second word of the entry may be different, so the whole id
-    // is copied. If no program was found, the entry must name the boot area: its first word becomes the version of the
-    // area, and its second word keeps its value.
+    // The second word of the program's id can differ from the entry, so the whole id is copied. For the boot area, the
+    // first word becomes its version.
     const auto updateEntry = [&](ProgramId& entry) {
         entry = program != table.end() ? *program : ProgramId{{areaVersion, entry.words[1]}};
     };
@@ -71,14 +68,13 @@ uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uin
     return updateBootCodeInExpansionRom(board, *record, *changed, isBootBiosEnabled, version);
 }
 
-// Enters a new boot area in the record, and updates the expansion ROM. The ROM contains a copy of the boot code in
-// flash, which is either a boot BIOS program or the boot area.
+// Enters a new boot area in the record, and updates the copy of the boot code in the expansion ROM.
 static uint32_t updateRecordAndRomForBootArea(int board, uint32_t version, WakeupRecord& record)
 {
     const uint32_t versionInRom = record.expansionRom.words[0];
     int changed = 0;
-    // The ROM may contain a copy of a boot BIOS program. If this program is still in flash, it has priority over the
-    // boot area. maintainBootBios_BWC() uses the boot area only if the program is no longer in flash.
+    // If the ROM contains a copy of a boot BIOS program that is still in flash, this program has priority over the boot
+    // area.
     const bool hasOtherBootCodeInRom = versionInRom != 0 && versionInRom != version;
     if (hasOtherBootCodeInRom)
         return maintainBootBios_BWC(board, &record, &changed, version);
@@ -91,8 +87,8 @@ static uint32_t updateRecordAndRomForBootArea(int board, uint32_t version, Wakeu
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
-// Enters the new boot area in the wake-up record, after an image with boot code (BWC image) was written. If the image
-// was in a .all file, also updates the expansion ROM. "2Mb" stands for adapters with an expansion ROM.
+// Enters the new boot area in the wake-up record, after an image with boot code (BWC image) was written. For a .all
+// file, also updates the expansion ROM.
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
                                  WakeupRecord* record)
 {
@@ -107,9 +103,8 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
     return failed ? replaceAmbiguousFailure(failed) : SUCCEEDED;
 }
 
-// Copies a boot BIOS program from flash to the expansion ROM. The entry expansionRom of the record names this program.
-// Does nothing if the ROM is empty, or if the record names one program for the ROM and a different one as the boot
-// BIOS. Sets `changed` to 1 if the record has changed.
+// Copies the boot BIOS program that the entry expansionRom names from flash to the expansion ROM. Does nothing if the
+// ROM is empty, or if a different program is enabled as the boot BIOS.
 static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& changed)
 {
     const uint32_t programInRom = record.expansionRom.words[0], enabledProgram = record.bootBios.words[0];
@@ -122,12 +117,8 @@ static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& change
     return enabledProgram == programInRom ? maintainBootBios_DWC2(board, &record, &changed) : 0;
 }
 
-// Reads the wake-up record of the adapter, enters the programs of a DWC image, and returns the new record in `out`. The
-// name of the function calls this record "wake-up parameters"; "2Mb" stands for adapters with an expansion ROM. Returns
-// 1 if the record has changed.
-//
-// A DWC image contains programs. It can be in a .dwc file or in a .all file. For a .all file, the function updates the
-// boot BIOS only if `mode` is ALWAYS_UPDATE_BOOT_BIOS.
+// Enters the programs of a DWC image in a copy of the adapter's wake-up record, and returns 1 if the record has changed
+// (see Areas.h). "2Mb" stands for adapters with an expansion ROM.
 uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int /* unused */,
                                  WakeupRecord* out)
 {

@@ -1,6 +1,5 @@
-// Writes absolute images, which have fixed addresses in flash, to adapters without an expansion ROM. The flash of such
-// an adapter is flat: it is not divided into areas. It begins with the kernel. The programs begin at a fixed address
-// after the kernel (see getFlashBase()).
+// Writes absolute images to adapters without an expansion ROM. Their flash is not divided into areas: it begins with
+// the kernel, and the programs begin at a fixed address (see getFlashBase()).
 #include <algorithm>
 
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -10,8 +9,8 @@
 #include "rmapi/firmware/checks/ImageFamilies.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
-// Returns whether the family accepts firmware with this id in an absolute image (see ImageFile.h). FLAT_IMAGES lists
-// the accepted ids of each family. A family that is missing in this table accepts all ids.
+// Returns whether the family accepts firmware with this id in an absolute image. A family that is missing in
+// FLAT_IMAGES accepts all ids.
 static bool acceptsFirmware(const ImageFamily& family, uint8_t id)
 {
     const auto images = std::ranges::find(FLAT_IMAGES, family.imageType, &FlatImages::family);
@@ -25,8 +24,8 @@ static bool doesImageOverwriteOldPrograms(uint32_t family, const AbsoluteImage& 
     return image.bodySize() > getFlashBase(family);
 }
 
-// Checks that the adapter can start with the image. To start, an adapter needs a kernel and firmware, which is one of
-// the programs. So an image that replaces the programs in flash must itself contain firmware for the adapter.
+// Checks that the adapter has a kernel and firmware after the download. So an image that replaces the programs in flash
+// must itself contain firmware for the adapter.
 static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     // There are rules only for families whose flash is not divided into areas. Other families are not checked.
@@ -53,8 +52,8 @@ static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const
     return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-// Returns how much flash must be erased for the image. An image at FLASH_BASE or LARGE_FLASH_BASE contains programs.
-// For such an image, all flash for programs is erased, so that no old program remains.
+// Returns how much flash must be erased. For an image with programs, this is all flash for programs, so that no old
+// program remains.
 static uint64_t getFlashSizeToErase(const AbsoluteImage& image)
 {
     constexpr uint64_t PROGRAMS_SIZE = 0x50000, LARGE_PROGRAMS_SIZE = 0x140000;
@@ -68,9 +67,8 @@ static uint64_t getFlashSizeToErase(const AbsoluteImage& image)
     }
 }
 
-// Replaces all overlays in the wake-up record with those of the new image. Overlays are additional programs, for
-// example for SLI-3. The old overlays will be erased, and the adapter would not start if the record still named one of
-// them.
+// Replaces all overlays (additional programs) in the wake-up record with those of the new image. The adapter would not
+// start if the record still named an erased overlay.
 static void replaceOverlaysInWakeupRecord(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
 {
     record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};

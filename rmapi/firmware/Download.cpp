@@ -149,8 +149,8 @@ FirmwareVersions PortDownload::readNewFirmwareVersions() const
     }
     const LocalAdapterHandle adapter(m_port);
     FirmwareVersions versions = adapter ? readFirmwareVersionsOfAdapter(adapter.handle()) : FirmwareVersions{};
-    // All ports of a newer adapter share the firmware. After the download, such an adapter may still run the old
-    // firmware. But it also reports the version of the firmware in flash, which is the new version.
+    // After the download, a newer adapter may still run the old firmware. But it also reports the version of the new
+    // firmware, which is in flash.
     AddlHbaAttributesSLI4 firmware;
     if (m_portsShareFirmware &&
         getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&

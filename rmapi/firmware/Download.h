@@ -5,9 +5,9 @@
 #include "RmTypes.h"
 #include "rmapi/adapters/outofservice/Restarts.h"
 
-// Writes a firmware file to the adapter of a port, and resets the adapter if the new firmware needs this. Acquires the
-// semaphores of the port, and writes the result to the system log. Returns the status codes of RM_DownloadFirmwareA(),
-// and RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_WWN_FORMAT if this host does not have the port.
+// Writes a firmware file to the adapter of a port, and resets the adapter if necessary. Acquires the semaphores of the
+// port, and writes the result to the system log. Returns the status codes of RM_DownloadFirmwareA(), or
+// RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_WWN_FORMAT if this host does not have the port.
 RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path);
 
 struct RMDL_DownloadRequest {
@@ -30,15 +30,12 @@ struct RMDL_ResetRequest {
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support resets,
 // - RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_WWN_FORMAT if this host does not have the port,
 // - RM_STATUS_ERROR_HBA_BUSY if another program uses the port,
-// - RM_STATUS_ERROR_LIBKDL if the driver refuses the restart,
-// - RM_STATUS_ERROR_LIBKDL also if the adapter is half-written and would not start again (see Restarts.h).
+// - RM_STATUS_ERROR_LIBKDL if the driver refuses the restart, or if the adapter is half-written (see Restarts.h).
 RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
-// Restarts an adapter for a caller that already holds the semaphore of the port. Returns RM_STATUS_OK,
-// RM_STATUS_ERROR_LIBKDL, or RM_STATUS_ERROR_BUFFER_ALLOC if request is null. `attempts` is the number of attempts to
-// bring an older adapter back into service.
+// Like RMDL_ResetHBA(), for a caller that already holds the semaphore of the port. `attempts` is the number of attempts
+// to bring an older adapter back into service.
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts = ONLINE_ATTEMPTS);
 
-// Reads whether the adapter needs a reset to run new firmware. Byte 0 of the record is the reset that the adapter
-// needs, or 0 if it needs none. ObjectStore.h explains the other bytes. The function acquires the semaphore of the
-// port, and returns the status of the failure if the port is busy or the read fails.
+// Reads whether the adapter needs a reset to run new firmware. Byte 0 of the record is the necessary reset, or 0 if
+// none is necessary. ObjectStore.h explains the other bytes. The function acquires the semaphore of the port.
 RM_API RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);

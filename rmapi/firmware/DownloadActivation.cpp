@@ -24,14 +24,10 @@ namespace {
 
 // Marks a board while a download to it is running. If the board is already marked, the object converts to false, and
 // the second download must not begin.
-//
-// The marks are in the memory of the process. A forked child has a copy of them, although only its parent continues the
-// download.
 class DownloadMark {
 public:
-    // If the board has a semaphore, a forked child ignores the marks of its parent, because nothing removes these marks
-    // in the child. The semaphore keeps the two processes from writing at the same time. PCI functions of converged
-    // adapters have no semaphore, so their marks are also valid in a forked child.
+    // A forked child has a copy of its parent's marks, which nothing removes. If the board has a semaphore, the child
+    // ignores them, because the semaphore keeps the two processes apart.
     DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? getForkDepth() : ALSO_IN_FORKED_CHILDREN)
     {
         const std::lock_guard guard(getMarkedBoards().lock);
@@ -72,9 +68,8 @@ bool isLinkDown(int board)
     return readPortState(board, state) == RM_STATUS_OK && state == HBA_PORTSTATE_LINKDOWN;
 }
 
-// If the port has no link, switches it to loopback mode. In other modes, the firmware would search for a link, and
-// would be busy during the download. The function does nothing for adapters without an expansion ROM; the reason is
-// unknown.
+// If the port has no link, switches it to loopback mode. Otherwise, the firmware would search for a link during the
+// download. It is unknown why adapters without an expansion ROM do not need this.
 void enterLoopbackIfLinkIsDown(int board, std::optional<LoopbackMode>& loopback)
 {
     constexpr uint32_t PAUSE = 500'000;  // in microseconds; the reason for this pause is unknown
@@ -85,9 +80,8 @@ void enterLoopbackIfLinkIsDown(int board, std::optional<LoopbackMode>& loopback)
     if (!hasExpansionRom)
         return;
     trace(TRACE_ADAPTER, "*** PORTSTATE: Link Down. Adapter has Exp ROM (new)");
-    // `loopback` is a guard: its destructor ends the loopback mode when RMDL_Download() returns. If this fails, the
-    // guard would normally reset the port. But after a failed download, the flash may contain incomplete firmware, and
-    // the adapter would not start again. So the guard gets the argument Reset::Never.
+    // The destructor of `loopback` ends the loopback mode. It must never reset the port: after a failed download, the
+    // flash may contain incomplete firmware, and the adapter would not start again.
     loopback.emplace(board, NO_TRUNK_LINK, Reset::Never);
     if (loopback->enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
         trace(TRACE_ADAPTER, "Entered Loopback mode\n");
@@ -152,9 +146,8 @@ constexpr struct {
      "ERROR_DIGITAL_SIGNATURE_MISSING. SKIPPING RESET!!!..."},
 };
 
-// Reads whether settings of the adapter were changed that take effect only after a reset. Returns
-// RM_STATUS_CHANGES_WAIT if there are such settings, and RM_STATUS_OK if there are none, or if the adapter does not
-// report them. The function is called when the new firmware itself needs no reset. The trace calls the settings "SRB
+// Returns RM_STATUS_CHANGES_WAIT if settings of the adapter were changed that take effect only after a reset, and
+// otherwise RM_STATUS_OK. Called when the new firmware itself needs no reset. The trace calls the settings "SRB
 // changes".
 RM_STATUS checkSettingsWaitingForReset(int board)
 {

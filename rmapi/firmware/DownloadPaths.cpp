@@ -44,9 +44,8 @@ static bool canRetryAfter(uint32_t result)
     return isFlashFull(result) || result == FLASH_BAD_SIGNATURE;
 }
 
-// Repeats a download that has failed because the flash is full, or because the adapter has refused the signature. The
-// argument `result` is the failure. retry(result) deletes programs and downloads again. The trace contains deleterName,
-// the name of the function that deletes the programs.
+// Repeats a download that has failed because the flash is full, or because the adapter has refused the signature.
+// retry(result) deletes programs and downloads again. deleterName only appears in the trace.
 template <typename Retry>
 static uint32_t retryFailedDownload(uint32_t result, const char* deleterName, Retry retry)
 {
@@ -64,8 +63,8 @@ static uint32_t retryFailedDownload(uint32_t result, const char* deleterName, Re
     return result;
 }
 
-// Makes space for a new program by deleting all programs of its type. The wake-up record may still name a deleted
-// program. Then the adapter cannot start, and counts as half-written until the new program is in flash.
+// Deletes all programs of the same type to make space. If the wake-up record names a deleted program, the adapter
+// counts as half-written until the new program is in flash.
 static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
 {
     const uint8_t part = getFirmwarePartBit(newProgram);
@@ -95,8 +94,8 @@ static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t&
         return StartRelativeDownload(rules, ERASE_FREE_SPACE, DATA_AS_WORDS, file, NO_COPY, NOT_TEMPORARY, NO_LIST,
                                      WRITE_PROGRAM, &signedFlag);
     };
-    // If the adapter has refused the signature of the new program, the adapter still needs the old program. So the old
-    // program must not be deleted. The retries only send the new program again.
+    // If the adapter has refused the signature of the new program, it still needs the old program. Then the retries
+    // only send the new program again.
     bool isSignatureRefused = false;
     const uint32_t firstResult = download();
     return retryFailedDownload(firstResult, "DeleteImageType", [&](uint32_t lastResult) {
@@ -128,8 +127,7 @@ static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind
     });
 }
 
-// Writes the content of a file to the flash of the adapter. The file contains absolute images, which have fixed
-// addresses in flash, or a relative image: a single program, for which the adapter chooses the address.
+// Writes the absolute images or the relative image of a file to flash (see ImageFile.h).
 static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFlag)
 {
     const ImageFile file = openImageFile(path);
@@ -168,9 +166,8 @@ static uint32_t downloadToOlderAdapter(int board, const char* path)
         return IMAGE_BAD_SIGNATURE;
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
-    // Before a download of signed firmware, the adapter has received a key. The key is no longer needed, so it is
-    // deleted with all other security data. This restarts the adapter, and a half-written adapter would not start
-    // again.
+    // After a download of signed firmware, the key is deleted with all other security data. This restarts the adapter,
+    // and a half-written adapter would not start again.
     const bool isHalfWritten = findHalfWrittenFirmwareParts(board) != 0;
     return result == 0 && signedFlag && !isHalfWritten ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }

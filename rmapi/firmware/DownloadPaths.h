@@ -13,11 +13,11 @@ struct BoardKind {
     bool isOlderFc;         // true for any other adapter
 };
 
-// Writes a firmware file to an adapter of any family, and not only of the Draxil family. If the flash is full, the
-// function deletes programs and tries again. The caller must hold the semaphores of the adapter. Returns
+// Writes a firmware file to an adapter of any family. If the flash is full, deletes programs and tries again. The
+// caller must hold the semaphores of the adapter. Returns
 // - RM_STATUS_OK if the firmware is in flash,
-// - RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if the firmware is in flash, and the adapter has already restarted with it.
-//   Here, this code is no failure. It means that the adapter needs no reset.
+// - RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if the adapter has already restarted with the new firmware; this is no
+//   failure,
 // - an ObjectActivation (ObjectStore.h) if a newer adapter needs a reset to activate the firmware,
 // - a status code, a code of Images.h, or the failure of a mailbox command (Mailbox.h) if the download has failed.
 uint32_t UpdateDraxilFirmware(int board, const char* path);

@@ -1,6 +1,5 @@
-// The mailbox commands that write the flash of the older adapters (SLI-3): MBX_LOAD_FLASH, MBX_LOAD_AREA and
-// MBX_LOAD_PROGRAM. Their words 1 to 3 contain flags, an address and a length. Each command transfers at most 64 bytes
-// of data.
+// The mailbox commands that write the flash of the older adapters (SLI-3). Each command transfers at most 64 bytes of
+// data.
 #pragma once
 
 #include <cstdio>
@@ -25,8 +24,8 @@ public:
 
     FlashCommand(MailboxCommand code, uint8_t flags, uint32_t address, uint32_t length);
 
-    // Copies the next bytes of the file into the command: as many as the argument `length` of the constructor says. If
-    // asWords is true, converts the data from big-endian words to the byte order of the host.
+    // Fills the command with the next bytes of the file. If asWords is true, converts big-endian words to the byte
+    // order of the host.
     bool readPiece(FILE* file, bool asWords = true);
     // Sends the command to the adapter. Returns 0, or a failure code of IssueMboxWithRetry() (see Mailbox.h).
     uint32_t send(int board);

@@ -124,9 +124,8 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* failedSte
     return failed;
 }
 
-// Lists the keys (KEK, key-encryption key) that the adapter must receive, from the key after its present key up to the
-// key `target`. Returns false if the adapter cannot receive the key `target`, because its present key comes later in
-// the order, or is unknown.
+// Lists the keys that the adapter must receive after its present key, up to the key `target`. Returns false if the
+// present key comes later in the order, or is unknown.
 static bool listKeysMissingOnAdapter(const KekEntry* target, const std::string& adapterKeyId,
                                      std::vector<const KekEntry*>& missingKeys)
 {

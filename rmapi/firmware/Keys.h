@@ -1,35 +1,31 @@
-// Keys for signed firmware. A signed file contains the name of the key that the adapter needs (KEK, key-encryption
-// key). An adapter has one such key, and accepts the file only if it has the right key. These functions replace the key
-// of the adapter with the key that a file needs.
+// Keys for signed firmware. An adapter has one key (KEK, key-encryption key), and accepts a signed file only if the
+// file needs this key. These functions replace the key of the adapter.
 //
-// The caller must hold the semaphore of the port. Unless the comment of a function says otherwise, the functions return
-// 0 after a success, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not support the commands for keys, and
-// KEY_FAILED after any other failure.
+// The caller must hold the semaphore of the port. Unless its comment says otherwise, a function returns 0 after a
+// success, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not support the commands for keys, and KEY_FAILED after
+// any other failure.
 #pragma once
 
 #include "rmapi/firmware/checks/Signatures.h"
 
-// Replaces the adapter's key with the key that is called targetId. The keys have an order (see KekEntry in
-// Signatures.h), and an adapter accepts only the key that follows its present key. So the function also sends all keys
-// between these two keys. It reads the keys from the secrets of the installation.
+// Replaces the adapter's key with the key that is called targetId. An adapter accepts only the key that follows its
+// present key (see KekEntry in Signatures.h). So the function also sends all keys between these two keys.
 uint32_t ProcessKek(uint32_t board, const char* targetId, int unused = 0);
 // Sends one key to the adapter.
 uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry);
 // Reads the name of the adapter's key. Before the call, *length is the size of idOut, which must be at least
-// KEY_ID_SIZE, although the function writes only 64 bytes. Afterwards, *length is the length that the adapter reports.
+// KEY_ID_SIZE. Afterwards, it is the length that the adapter reports.
 uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length);
-// Deletes the security data of the adapter. Normally, the adapter then restarts by itself. In this case, the function
-// returns RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS, which is not a failure here. It returns RM_STATUS_OK if the adapter has
-// not restarted, and still needs a reset.
+// Deletes the security data of the adapter. Returns RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS, which is no failure here, if
+// the adapter restarts by itself. Returns RM_STATUS_OK if the adapter still needs a reset.
 uint32_t ZeroizeSecurityData(uint32_t board);
 
-// These functions read the name of the key from a signed image or program, and call ProcessKek(), which sends this key
-// to the adapter. They do not check the signature, because only the adapter can do this. The read position of the file
-// must be at the first byte after the header, and does not change. If the image is signed, signedFlag becomes 1, and
-// the caller must call ZeroizeSecurityData() after the download.
+// These functions send the key that a signed image or program needs to the adapter. Only the adapter checks the
+// signature. The read position of the file must be after the header, and does not change. If the image is signed,
+// signedFlag becomes 1, and the caller must call ZeroizeSecurityData() after the download.
 //
-// If the adapter does not support the commands for keys, the functions return 0. If they do not find the name of a key
-// in the image, they return IMAGE_NOT_SIGNED or another failure of the functions in Signatures.h.
+// The functions return 0 if the adapter does not support the commands for keys, and IMAGE_NOT_SIGNED or another failure
+// of Signatures.h if they find no key.
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag);
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag);

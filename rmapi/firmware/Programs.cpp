@@ -60,9 +60,8 @@ FirmwareRules::FirmwareRules(int board) : board(board), family(AdapterFamily(boa
         const RM_STATUS flagStatus = readOemFlag(board, oemFlag),
                         listStatus = readAcceptedProgramsFromVpd(board, vpdList);
         const RM_STATUS failed = flagStatus ? flagStatus : listStatus;
-        // An adapter that cannot report its product data may have damaged firmware, and need this download. So the
-        // download continues without the list, and the table in ImageFamilies.cpp decides which firmware the adapter
-        // accepts.
+        // An adapter with damaged firmware may need this download. Then the table in ImageFamilies.cpp decides which
+        // firmware the adapter accepts.
         const bool isAdapterDamaged = attempt == ATTEMPTS && failed == RM_STATUS_ERROR_MAILBOX_FAILED;
         areUsable = !failed || isAdapterDamaged;
     }
@@ -116,8 +115,8 @@ uint32_t checkAdapterAcceptsProgram(const FirmwareRules& rules, FILE* file, uint
 
 // ---- Writing
 
-// Sends the key of a signed program to the adapter, which otherwise refuses the program. Only FAMILY_QUENOR needs keys.
-// The adapter accepts boot code without a signature, so the function sends no key for boot code.
+// Sends the key of a signed program to the adapter, which otherwise refuses the program. Only FAMILY_QUENOR needs keys,
+// and not for boot code.
 static uint32_t installKeyForSignedProgram(const FirmwareRules& rules, FILE* file, uint64_t offset,
                                            const Image_header& header, uint8_t* signedFlag)
 {
@@ -150,9 +149,9 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
     return failed;
 }
 
-// Sends the data of a program to the adapter. If asWords is true, the file contains big-endian words, and the function
-// converts them to the byte order of the host. If `temporary` is true, the adapter stores the program, but does not
-// start with it yet. Returns FLASH_BAD_SIGNATURE if the adapter refuses the signature of the program.
+// Sends the data of a program to the adapter. If asWords is true, the file contains big-endian words. If `temporary` is
+// true, the adapter does not start with the program yet. Returns FLASH_BAD_SIGNATURE if the adapter refuses the
+// signature.
 static uint32_t sendProgramData(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
 {
     constexpr uint32_t NO_ADDRESS = 0;  // the adapter has chosen the address
@@ -166,8 +165,8 @@ static uint32_t sendProgramData(int board, FILE* file, uint32_t size, bool asWor
     });
 }
 
-// Treats the result WAKEUP_NO_SLOT as a success. This result means that the wake-up record has no entry for programs of
-// this type, for example for test programs. The adapter does not need such an entry.
+// Treats WAKEUP_NO_SLOT as a success: the adapter needs no entry in the wake-up record for programs of this type, such
+// as test programs.
 static uint32_t ignoreMissingRecordEntry(uint32_t result)
 {
     return result == WAKEUP_NO_SLOT ? 0 : result;
@@ -193,8 +192,8 @@ static uint32_t enterProgramInRecordCopy(int board, const ProgramId& id, bool is
     return 0;
 }
 
-// Checks one program, and writes it to flash if writesProgram is true. If `temporary` is true, the adapter does not
-// start with the program yet. "Relative" means that the adapter itself chooses the address in flash.
+// Checks one program, and writes it to flash if writesProgram is true. "Relative" means that the adapter itself chooses
+// the address in flash.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool writesProgram,
                                uint8_t* signedFlag)

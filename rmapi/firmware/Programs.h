@@ -1,9 +1,9 @@
 // Writes and deletes single programs in the flash of the older adapters (SLI-3). The caller must hold the semaphore of
 // the port.
 //
-// Unless the comment of a function says otherwise, the functions return 0 after a success. After a failure, they return
-// a code of Images.h, KEY_FAILED (Signatures.h), FLASH_NO_SPACE or FLASH_BAD_SIGNATURE (FlashCommands.h), or the
-// failure of a mailbox command (Mailbox.h).
+// Unless its comment says otherwise, a function returns 0 after a success. After a failure, it returns a code of
+// Images.h, KEY_FAILED (Signatures.h), FLASH_NO_SPACE or FLASH_BAD_SIGNATURE (FlashCommands.h), or the failure of a
+// mailbox command (Mailbox.h).
 #pragma once
 
 #include <span>
@@ -14,8 +14,8 @@
 
 using ProgramList = std::vector<ProgramId>;
 
-// Reads the list of programs that an adapter accepts. The list is a part of the product data of the adapter. `list` is
-// empty if the product data do not contain such a list.
+// Reads the list of accepted programs from the product data of an adapter. `list` is empty if the product data do not
+// contain this list.
 RM_STATUS readAcceptedProgramsFromVpd(int board, std::string& list);
 
 // The properties of an adapter that decide which firmware it accepts. A download reads these properties only once, so
@@ -42,23 +42,21 @@ constexpr int DATA_AS_WORDS = 1;     // a value for dataMode: the file contains 
 constexpr bool WRITE_PROGRAM = true, ONLY_CHECK_PROGRAM = false;  // the values for writesProgram
 
 // Checks the program at the read position of the file, and writes it to flash. If the program is signed, first sends
-// the key that it needs to the adapter.
+// the key that it needs to the adapter, and sets signedFlag to 1. Then the caller must call ZeroizeSecurityData() after
+// the download.
 //
-// If `temporary` is false, the function also enters the program in the wake-up record of the adapter, which then starts
-// with the program. If `temporary` is true, the function enters the program only in wakeupRecord and programList.
+// If `temporary` is true, the adapter does not start with the program yet: it is entered only in wakeupRecord and
+// programList, and not in the record of the adapter.
 //
-// If writesProgram is false, the function does not write the program. It sends the key nevertheless, because the caller
-// then writes the whole image that contains the program.
-//
-// If the program is signed, signedFlag becomes 1. The caller must then call ZeroizeSecurityData() after the download.
+// If writesProgram is false, the program is not written, because the caller then writes the whole image.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool writesProgram,
                                uint8_t* signedFlag);
 
 // Deletes all programs of a type. Returns 1 if the flash contains no programs.
 uint32_t DeleteImageType(int board, uint8_t type);
-// Deletes most programs. Keeps the programs in the wake-up record, and the first test program with the id 0xF8. It is
-// unknown why this test program is kept. Returns 1 if the flash contains no programs.
+// Deletes most programs. Keeps the programs in the wake-up record and, for an unknown reason, the first test program
+// with the id 0xF8. Returns 1 if the flash contains no programs.
 uint32_t CleanFlash(int board);
 // Deletes all programs that are not in keepList. Ignores all failures. If the programs in flash cannot be listed,
 // deletes nothing.

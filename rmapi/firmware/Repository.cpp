@@ -25,8 +25,8 @@ RM_STATUS buildFirmwareFilePath(const char* file, std::string& path)
     return RM_STATUS_OK;
 }
 
-// Stores only the name of the file, without the path of the repository. The name can differ from the original name,
-// because GenerateRepositoryNameUNIX() replaces blanks. So the function takes it from the new path.
+// Stores only the name of the file. The name comes from the new path, because GenerateRepositoryNameUNIX() replaces
+// blanks.
 RM_STATUS buildFileNameInRepository(const char* file, std::string& name)
 {
     std::string path;

@@ -149,9 +149,8 @@ RM_STATUS Verification::readPortAttributes()
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// Copies the adapter's list of accepted programs from the attributes. The attributes contain no list if the adapter has
-// no list, but also if the list could not be read. To find out the reason, the function reads the list of a local port
-// again.
+// Copies the adapter's list of accepted programs from the attributes. If they contain no list, reads the list of a
+// local port again, because the first read may have failed.
 RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int board, std::string& list) const
 {
     constexpr size_t LONGEST_LIST = 255;

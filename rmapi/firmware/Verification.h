@@ -8,9 +8,8 @@
 // The functions that read the properties of a port. The caller of verifyFirmware() provides them, because local and
 // remote ports are read in different ways.
 struct PortQueries {
-    // The check for ports of CIM hosts, or an empty function. verifyFirmware() calls this function first, and ends if
-    // it returns a failure. The failure RM_STATUS_ERROR_HW_NOT_SUPPORTED means that the port needs no check, and
-    // verifyFirmware() returns RM_STATUS_OK.
+    // The first check of verifyFirmware(), for ports of CIM hosts, or an empty function.
+    // RM_STATUS_ERROR_HW_NOT_SUPPORTED means that the port needs no check, and is no failure.
     std::function<RM_STATUS()> checkPortFirst;
     std::function<RM_STATUS(uint32_t tag, uint32_t* value)> readFeature;
     std::function<RM_STATUS(RM_AttributeBlock* block, uint32_t* size)> readAttributes;

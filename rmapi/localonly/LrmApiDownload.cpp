@@ -1,9 +1,7 @@
 // Downloads of firmware files to local adapters, for libadmlocal.
 //
-// Before a download, RM_ImportHBAFileA() copies the firmware file into the repository, the folder for firmware files on
-// this host. The functions in this file expect the path of the original file, and find its copy in the repository.
-// libdudivarid has other functions with the same names. They expect the name or the path of the copy, because the RM_
-// functions of libdudivarid have already found it.
+// These functions expect the path of the original file, and find its copy in the repository, the folder for firmware
+// files. The functions of libdudivarid with the same names expect the name or the path of the copy.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"

@@ -21,8 +21,8 @@ RM_STATUS LRM_InitLib()
         return RM_STATUS_OK;
     }
 
-    // If another thread calls fork() during the start, the library of the child process is incomplete. LibraryChange
-    // then sets the use count of the child to 0, so that the child can start the library again.
+    // If another thread calls fork() during the start, LibraryChange sets the use count of the child to 0. The child
+    // can then start the library again.
     const LibraryChange duringStart(gLglobalUseCount);
     if (!readInstallDirectories(__func__) || !readFirmwareRepositoryPath(__func__))
         return RM_STATUS_ERROR;
@@ -46,9 +46,8 @@ RM_STATUS LRM_ExitLib()
     // makes sure that the child can start the library again.
     const LibraryChange duringStop(gLglobalUseCount);
 
-    // The threads for port events use the inventory. So they must end before RizResetBoardMap() deletes the inventory.
-    // Such a thread may be waiting for a port, to write a dump. forbidNewUninterruptibleWork() ends this wait, because
-    // a dump that has not started yet must not start any more.
+    // The threads for port events use the inventory, so they must end before RizResetBoardMap() deletes it. Such a
+    // thread may be waiting for a port, to write a dump. forbidNewUninterruptibleWork() ends this wait.
     UncutWork::forbidNewUninterruptibleWork();
     removeAllPortEventRegistrations();
     endPortWorkAndCloseSemaphores();

@@ -1,18 +1,14 @@
-// Functions that libdudivarid offers mainly for remote hosts. libadmlocal also contains them, so that a program can be
-// linked with either library. In libadmlocal, these functions only work for local ports, or do not work at all.
+// Functions that libdudivarid offers mainly for remote hosts. They exist here so that a program can be linked with
+// either library, but they only work for local ports, or not at all.
 #include "RmFirmware.h"
 #include "RmHost.h"
 #include "RmReport.h"
 #include "rmapi/firmware/Verification.h"
 
 // Checks whether a firmware file fits a port. Ignores the address of the host, because libadmlocal manages only this
-// host. The "A" at the end of the name means that `path` is a string of bytes.
+// host.
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with readFeature and readAttributes (see PortQueries). Files
-    // for converged adapters have another format, so there is a separate check for them. For older adapters,
-    // verifyFirmware() calls GetSra(), which reads what the file contains. If this call fails, sraFailureTrace is
-    // written to the trace.
     return verifyFirmware(
         port, path,
         {.readFeature = [&](auto... arguments) { return LRM_GetHBAFeature(port, arguments...); },

@@ -135,9 +135,8 @@ static std::string getSerialNumber(const HBA_info_v3& info)
     return Value(info.serialNumber, sizeof info.serialNumber).text();
 }
 
-// Returns whether two ports are on the same adapter: they have the same serial number, and either both or neither are
-// on a converged adapter. For this comparison, Quostin adapters do not count as converged, although they have NIC
-// functions.
+// Returns whether two ports are on the same adapter: they have the same serial number, and both or neither are
+// converged. Quostin ports do not count as converged here.
 static bool areOnSameAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
 {
     const auto isConverged = [](const HBA_info_v3& info) {
@@ -164,11 +163,9 @@ static void addPortAndCopyAdapterAttributes(sAdapter& adapter, const FoundPort& 
 
 using Ports = std::vector<const FoundPort*>;
 
-// An adapter record can contain FCoE ports or iSCSI ports, but not both. If the list contains both kinds, removes the
-// ports of the second kind from the list, and returns them. The first port in the list has the first kind.
-//
-// A NIC port belongs to the storage port on the same physical port. So the result also contains the NIC ports of
-// physical ports that have only the second kind.
+// An adapter record can contain FCoE ports or iSCSI ports, but not both. Only the kind of the first port remains in the
+// list. The function removes and returns the ports of the other kind, with the NIC ports of physical ports that have
+// only this kind.
 static Ports splitOffPortsOfSecondStorageProtocol(Ports& ports)
 {
     const PortKind firstKind = getPortKind(ports[0]->info);

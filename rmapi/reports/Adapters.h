@@ -5,17 +5,16 @@
 
 namespace report {
 
-// Creates the records of the adapters and ports of a host from host.foundPorts. If several found ports have the same
-// name, only the first is used. An adapter with both FCoE and iSCSI functions gets two records, one for each kind.
+// Creates the records of adapters and ports from host.foundPorts, which can contain repeated names. An adapter with
+// both FCoE and iSCSI functions gets two records.
 void createAdapters(_HOSTINFO& host);
 
 // Adds a port to the adapter by calling one of the functions below. The kind of the adapter decides which function is
 // called. The first port of an adapter determines this kind.
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info);
 
-// Each of these calls adds a port to one kind of adapter. FCoE and iSCSI adapters also have PCI functions for the
-// network. Such a NIC function is not added as a port of its own, but to the storage port with the same physical port
-// number. If there is no such storage port, the NIC function is ignored.
+// Each of these functions adds a port to one kind of adapter. The NIC functions of FCoE and iSCSI adapters are added to
+// the storage port with the same physical port number, if there is one.
 void CreateFCPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateFCoEPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info);

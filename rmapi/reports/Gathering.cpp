@@ -94,8 +94,8 @@ static void readNicFunctionsAndUpdateProgress(Port& port, sAdapter& adapter, _HO
     // GetNicDetails() also reads the personality. But an FCoE port can have no NIC functions, so read it here, too.
     if (adapter.fcoeAdapter)
         GetAdapterPersonalityData(adapter, host, port.name);
-    // Subtract one for the port itself, and one for all its NIC functions together. A port can have several NIC
-    // functions, so the remaining number is only an estimate. This is sufficient for a progress display.
+    // One for the port itself, and one for all its NIC functions together. This estimate is sufficient for a progress
+    // display.
     const int countedPorts = port.count(List::nicFunctions) != 0 ? 2 : 1;
     gPortCount.DecrPortCount(countedPorts);
 }

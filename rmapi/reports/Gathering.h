@@ -27,10 +27,8 @@ private:
     CRizThreadLock m_lock;
 };
 
-// Counts the ports that are still to be read for the running report. RM_GetReportHostCount() returns this count, so
-// that a program can display the progress. The count starts with all ports that were found. The report does not read
-// some of them, for example a port that was found twice. So the count does not always reach 0, and GetAllHostInfo()
-// resets it after each report.
+// Counts the ports that are still to be read for the running report, for the progress display of
+// RM_GetReportHostCount(). Some found ports are never read, so GetAllHostInfo() resets the count after each report.
 class PortCounter {
 public:
     void Init() { m_count = 0; }
@@ -44,12 +42,12 @@ private:
 
 extern PortCounter gPortCount;
 
-// Runs the task for all hosts, in up to ten threads, and waits until it has finished for all of them. Removes the hosts
-// from the list. Throws std::bad_alloc if a task ran out of memory.
+// Runs the task for all hosts, in up to ten threads, and waits for its end. Removes the hosts from the list. Throws
+// std::bad_alloc if a task does.
 void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host));
 
-// These functions read the data of a host, an adapter, a port or a NIC function. A host is read with all its adapters,
-// and an adapter with all its ports. Data that cannot be read is missing in the report.
+// These functions read a host, an adapter, a port or a NIC function, with all parts that it contains. Data that cannot
+// be read is missing in the report.
 void ReadAdaptersAndPortsOfHost(_HOSTINFO& host);
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host);
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host);

@@ -22,8 +22,8 @@ static bool skipIfNext(std::string_view& text, char character)
     return found;
 }
 
-// Removes the IP address from the start of a line, and returns it. Returns an empty text if there is no valid address.
-// The line has the form "ADDRESS:PORT # NAME" or "[ADDRESS]:PORT # NAME". The port and the name can be missing.
+// Removes the IP address from the start of a line, and returns it, or an empty text if it is not valid. The line has
+// the form "ADDRESS:PORT # NAME" or "[ADDRESS]:PORT # NAME".
 static std::string_view extractAddress(std::string_view& text)
 {
     if (skipIfNext(text, '[')) {

@@ -19,9 +19,8 @@ struct HostLine {
 // line does not start with an IP address.
 std::optional<HostLine> ParseHostNameAndIP(std::string_view line);
 
-// These functions parse a line of the list of CIM hosts. NewParseCimHostEntry() returns all values of the line.
-// ParseCIMHostNameAndIP() returns only the name, the address and the port of the host. Both functions return nothing if
-// the line is not valid.
+// These functions parse a line of the list of CIM hosts. The second function returns only the name, address and port.
+// Both return nothing if the line is not valid.
 std::optional<CIMCredentials> NewParseCimHostEntry(std::string_view line);
 std::optional<HostLine> ParseCIMHostNameAndIP(std::string_view line);
 

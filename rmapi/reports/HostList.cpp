@@ -68,9 +68,8 @@ static std::optional<FoundPort> readPortFromHost(const HBA_NAME& name, _HOSTINFO
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));  // this attribute is the number of the physical port
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertAttributesToFunctionFlags(values);
-    // These lines must stay as they are, because the texts of a report must not change. They use the first four bytes
-    // of a text (VpdModelName) as the number of an adapter type, so the name is usually "Unknown". The report shows
-    // this name only if the attributes of the adapter cannot be read later.
+    // The texts of a report must not change. So these lines still use the first four bytes of a text as the number of
+    // an adapter type, although the name is usually "Unknown".
     const auto model = values.findNumber32(VpdModelName);
     port.adapterName = (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
@@ -111,8 +110,8 @@ static Lines readInstalledFile(const char* fileName)
     return lines;
 }
 
-// Adds the hosts from the host list and from the file of CIM hosts to the report. Also stores the login of each CIM
-// host in the management library, which needs it to read the host.
+// Adds the hosts of both host files to the report. The management library needs the login of a CIM host to read this
+// host.
 static void addHostsFromFilesAndStoreCimLogins(Record& site)
 {
     for (const std::string& line : readInstalledFile(HOST_LIST_FILE_NAME))
@@ -148,9 +147,8 @@ static bool isSameHost(const _HOSTINFO& host, const _HOSTINFO& earlierHost)
     // Without a name, only the addresses can be compared.
     if (host.listedName.empty())
         return earlierHost.ipAddress == host.ipAddress && earlierHost.portText == host.portText;
-    // A host can be listed several times, with the same name but different addresses. If it has not replied at the
-    // earlier address, earlierHost.hostName is empty. Then both entries are kept, because the host may have replied at
-    // the other address.
+    // If the host has not replied at the earlier address, earlierHost.hostName is empty. Both entries are then kept,
+    // because the other address may work.
     return earlierHost.hostName == host.listedName;
 }
 
@@ -185,8 +183,8 @@ static std::vector<uint32_t> listBoards()
     return boards;
 }
 
-// Adds a port to the host that info.hostName names. Adds this host too if the report does not contain it yet. Ignores
-// the port if its name is already in seenNames, because several local ports can discover the same port.
+// Adds a port to the host that info.hostName names. Ignores a port in seenNames, because several local ports can
+// discover the same port.
 static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA_NAME>& seenNames)
 {
     if (isDuplicateEntryInWWPNList(info.wwpn, seenNames))  // also adds the name to seenNames
@@ -205,8 +203,8 @@ static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA
     host->foundPorts.push_back({info});
 }
 
-// Adds the local ports, and the adapter ports that they have discovered on other hosts. Returns the number of local
-// ports plus the number of discovered ports. The second number includes ports that are not added, such as targets.
+// Adds the local ports, and the adapter ports that they have discovered on other hosts. Returns the number of all local
+// and discovered ports, even if they are not added (targets).
 static size_t addLocalAndDiscoveredPorts(Record& site)
 {
     const std::vector<uint32_t> boards = listBoards();  // each local port has a board number of its own

@@ -5,10 +5,10 @@
 
 namespace report {
 
-// Adds all hosts to the site (the top record of a report), and reads all their data. The order is:
+// Adds all hosts to the site (the top record of a report) in this order, and reads their data:
 // 1. the hosts of the host list
 // 2. the hosts with a CIM server
-// 3. the local host, and other hosts with adapters that local ports have discovered
+// 3. the local host, and the hosts that local ports have discovered
 // Returns the number of hosts.
 size_t GetHostList(Record& site);
 

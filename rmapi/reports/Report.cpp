@@ -23,9 +23,8 @@ try {
 // Despite its name, this function writes a report.
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
 {
-    // All reports of a process share the port counter and the log, so only one report is written at a time. If the
-    // process forks during a report, the fork does not wait for the end of the report. Instead, the child process gets
-    // a new mutex.
+    // All reports of a process share the port counter and the log, so only one report is written at a time. A forked
+    // child gets a new mutex, and does not wait for its parent.
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> reportMutex;
     const std::lock_guard lock(reportMutex.get());
     const RM_STATUS status = writeSanReport(fileName, format);
@@ -33,8 +32,8 @@ RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
     return status;
 }
 
-// Returns the number of ports that the running report still has to read, so that a program can display the progress.
-// The name says "host" like the name of the API function RM_GetReportHostCount(), which calls this function.
+// Returns the number of ports that are still to be read, and not of hosts. The name comes from the API function
+// RM_GetReportHostCount().
 RM_STATUS GetHostCount(uint8_t* count)
 {
     *count = uint8_t(gPortCount.GetPortCount());

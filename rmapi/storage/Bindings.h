@@ -1,9 +1,7 @@
-// Functions for the targets of a local port, and for bindings. A binding reserves a SCSI target number for a target, so
-// that the target always has the same number.
+// Functions for the targets of a local port, and for bindings. `handle` is an open handle of the HBA API for the port.
 //
-// The argument `handle` is an open handle of the HBA API for the port. If a list is too small, the functions return
-// RM_STATUS_ERROR_MORE_DATA and set the list's count to the number of entries needed. They return
-// RM_STATUS_ERROR_TARGET_MODE for a port in target mode, but on this platform no port is in target mode.
+// If a list is too small, the functions return RM_STATUS_ERROR_MORE_DATA and set the list's count to the number of
+// entries needed. RM_STATUS_ERROR_TARGET_MODE does not occur on this platform, because no port is in target mode.
 #pragma once
 
 #include "RmBindings.h"
@@ -11,19 +9,18 @@
 
 // ---- Binding methods
 //
-// A binding reserves a SCSI target number for a target. The binding method says by what the driver recognises this
-// target again, for example by its port name (WWPN). `flags` contains bits of RM_BindingSupport: at most one method,
-// and BIND_AUTOMAP if automatic mapping is enabled.
+// The binding method says by what the driver recognises a target again, for example by its port name (WWPN). `flags`
+// contains bits of RM_BindingSupport: at most one method, and BIND_AUTOMAP if automatic mapping is enabled.
 
 // Reads the binding method of the running driver. The flags are 0 if the type of driver does not support bindings.
 RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags);
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS GetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);
-// Writes the method and the setting for automatic mapping to the driver's configuration file, which the driver reads
-// when it starts. If `flags` contains no method, the configured method stays unchanged. Returns:
+// Writes the method and the setting for automatic mapping to the configuration file, which the driver reads when it
+// starts. If `flags` contains no method, the configured method does not change. Returns:
 // - RM_STATUS_ERROR_INVALID_HANDLE if the port is not local
-// - RM_STATUS_ERROR_INVALID_ARG if flags contain several methods or an unknown one
-// - RM_STATUS_ERROR if the file cannot be changed, or lacks the setting for the method or for BIND_AUTOMAP
+// - RM_STATUS_ERROR_INVALID_ARG for several methods or an unknown one
+// - RM_STATUS_ERROR if the file cannot be changed, or lacks one of the settings
 RM_STATUS SetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t flags);
 
 // ---- Bindings
@@ -35,12 +32,10 @@ RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range
 RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list);
 // These functions add bindings to the running driver. The field nodeState of each entry receives the result:
-// - RM_STATUS_OK
 // - RM_STATUS_ERROR_SCSI_ID_BOUND if another remote port has the SCSI target number
 // - RM_STATUS_ERROR_BOUND_ELSEWHERE if the remote port has another SCSI target number
-// - RM_STATUS_ERROR_BIND_TYPE if the entry's Type is no kind of binding
-// - RM_STATUS_ERROR_RESOURCE_ALLOCATION if the driver has no resources for another binding
-// - RM_STATUS_ERROR for any other failure
+// - RM_STATUS_ERROR_BIND_TYPE if the entry's Type is unknown
+// - RM_STATUS_ERROR_RESOURCE_ALLOCATION or RM_STATUS_ERROR for other failures
 RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list);
 RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 
@@ -64,9 +59,7 @@ RM_STATUS AutoPBConfigure(uint32_t configuration);
 
 enum NodeKind { NODES_FCP = 1, NODES_NVME = 2, NODES_ALL = 3 };
 // Lists the port's targets of a NodeKind. If the port does not support NVMe, NODES_FCP and NODES_ALL both list all
-// targets. Returns:
-// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for NODES_NVME if the port does not support NVMe
-// - RM_STATUS_ERROR_INVALID_ARG if the port supports NVMe and kind is not a NodeKind
+// targets, and NODES_NVME returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list);
 // Like GetAllNodeInfoV2, but does not check whether the port supports NVMe.
 RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list);

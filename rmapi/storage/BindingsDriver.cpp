@@ -157,9 +157,8 @@ RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE, RM_BindingList* l
 
 void SetNodeState(uint32_t driverFlags, uint32_t* nodeState)
 {
-    // Each rule adds its state if driverFlags, masked with testedFlags, equals requiredFlags. Some flags and states are
-    // written as numbers, because their meaning is not known. They are converted nevertheless: callers of the public
-    // API receive them in the list of targets.
+    // Each rule adds its state if driverFlags, masked with testedFlags, equals requiredFlags. The meaning of some flags
+    // and states is not known, but callers of the public API receive them.
     static constexpr struct {
         uint32_t testedFlags, requiredFlags, state;
     } RULES[] = {
@@ -305,9 +304,8 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     list->NumberOfEntries = count;
     if (!fits)
         return RM_STATUS_ERROR_MORE_DATA;
-    // Sysfs contains the device names of the targets. A target is found there by its SCSI target number. If it has no
-    // such number, it is found by its port name. Port names are read only if there is such a target, because this takes
-    // longer.
+    // A target is found in sysfs by its SCSI target number, or by its port name if it has no such number. Port names
+    // are read only if necessary, because this takes longer.
     const auto isFoundByPortName = [](const KdlBinding& binding) {
         return isTarget(binding) && !hasScsiTargetNumber(binding);
     };

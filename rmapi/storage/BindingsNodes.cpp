@@ -44,9 +44,8 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
     if (!nodes)
         return RM_STATUS_ERROR_MEMORY;
     if (status != RM_STATUS_OK) {
-        // RM_STATUS_ERROR_MORE_DATA means that targets were added while the list was read. Without the whole list, the
-        // targets of the requested kind cannot be counted. So the caller receives the number of all targets, which is a
-        // sufficient capacity for the next call.
+        // RM_STATUS_ERROR_MORE_DATA means that targets were added while the list was read. Then the caller receives the
+        // number of all targets, which is a sufficient capacity for the next call.
         list->NumberOfEntries = status == RM_STATUS_ERROR_MORE_DATA ? nodes->NumberOfEntries : 0;
         return status;
     }

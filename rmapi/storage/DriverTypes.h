@@ -10,8 +10,8 @@ enum class Bindings {
     TargetMode,
 };
 
-// How the operating system builds a target's device name from the name of the local port. In the examples, PORT is this
-// name, 0 is the SCSI bus number, and 3 is the SCSI target number.
+// How the operating system builds a target's device name. In the examples, PORT is the name of the local port, 0 is the
+// SCSI bus number, and 3 is the SCSI target number.
 enum class TargetNameFormat {
     None,
     Appended,    // "PORT0,3"

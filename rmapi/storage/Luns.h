@@ -1,8 +1,8 @@
 // Functions for the LUNs behind a local port: priority (OAS), attributes, device names and SCSI commands.
 //
-// `port` is a port of the adapter. `initiator` is the same port or one of its virtual ports. `fcpLun` contains the 8
-// bytes that REPORT LUNS returns for a LUN, in the order in which the target sent them. The functions return
-// RM_STATUS_ERROR_TARGET_MODE for a port in target mode, but on this platform no port is in target mode.
+// `initiator` is the port itself or one of its virtual ports. `fcpLun` contains the 8 bytes that REPORT LUNS returns
+// for a LUN, in the order in which the target sent them. RM_STATUS_ERROR_TARGET_MODE does not occur on this platform,
+// because no port is in target mode.
 #pragma once
 
 #include <map>
@@ -15,22 +15,20 @@
 //
 // The functions of this section return:
 // - RM_STATUS_ERROR_WWN_FORMAT if the port is not local
-// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port's driver does not support OAS
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if its driver does not support OAS
 // - RM_STATUS_ERROR_FEATURE_DISABLED if OAS is disabled
-// - RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND for an unknown initiator or target
+// - RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND
 
-// These functions read one of the driver's two lists of LUNs: the current list or the configured list (see OasList). If
-// the caller's list is too small, they return RM_STATUS_ERROR_MORE_DATA, and set the count of the list to the number of
-// entries needed.
+// These functions read the driver's current or configured list of LUNs (see OasList). If the caller's list is too
+// small, they return RM_STATUS_ERROR_MORE_DATA, and set its count to the number of entries needed.
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns);
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
                               RM_OAS_LUN_LIST_V2* luns);
-// Changes the state of a LUN in the running driver, in the driver's configuration, or in both (OasOption). With
-// OAS_BOTH, if the second change fails, the first one is rolled back.
+// Changes the state of a LUN in the running driver, in the driver's configuration, or in both (OasOption). If the
+// second of two changes fails, the first one is rolled back.
 //
-// If `lun` is OAS_ALL_LUNS, the function can only switch OAS off, for all LUNs. If this fails for one LUN, it is still
-// switched off for the other LUNs. Returns RM_STATUS_ERROR_INVALID_ARG for an attempt to switch all LUNs on, and for an
-// unknown option.
+// If `lun` is OAS_ALL_LUNS, the function can only switch OAS off. If this fails for one LUN, it is still switched off
+// for the other LUNs.
 RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option);
 // Like RIZ_SetOASLunState, but also changes the priority of the LUN.
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option,
@@ -53,18 +51,16 @@ void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount);
 // ---- Attributes and device names
 
 // Builds an attribute list (see common/AttributeList.h) with the LUN's INQUIRY data, device name and capacity. Omits
-// attributes that cannot be read. The caller passes the list's count separately from its entries. "size" is the
-// capacity of the whole list in bytes, including 4 bytes for the count, and "used" receives its final size.
+// attributes that cannot be read. `size` is the capacity of the whole list in bytes, including 4 bytes for the count.
+// `used` receives its final size.
 //
-// Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an attribute does not fit. LunBlockLength and LunLastBlock are omitted
-// without an error, because they only repeat values of LunCapacityData.
+// Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an attribute does not fit. Only LunBlockLength and LunLastBlock can be
+// missing without an error, because they repeat values of LunCapacityData.
 RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* entries, uint32_t* count,
                              uint16_t* used, uint16_t size);
 
-// Finds the device name of a LUN, such as "/dev/sdc". Returns RM_STATUS_ERROR_NOT_FOUND if the LUN has no device name.
-//
-// The function caches the device names of all LUNs of a port for five minutes. If the cache does not contain the LUN,
-// the function reads the names again.
+// Finds the device name of a LUN, such as "/dev/sdc", or returns RM_STATUS_ERROR_NOT_FOUND. Caches the device names of
+// all LUNs of a port for five minutes, but reads them again if the cache does not contain the LUN.
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256]);
 // Like getOSDeviceName, but a LUN that is missing in the cache does not cause the names to be read again. If
 // forceRefresh is not 0, they are always read again.
@@ -79,9 +75,9 @@ struct SysfsTargets {
 // Reads the remote ports of a SCSI host. Set withPortNames only if byPortName is needed, because the function then
 // reads an additional file for each remote port.
 SysfsTargets readSysfsTargets(int host, bool withPortNames);
-// These functions find the name of a target's remote port, such as "rport-2:0-3". They return 0, or 1 if the target has
-// no remote port in sysfs. The buffer for the name needs 256 bytes. If you need many targets of one host, call
-// readSysfsTargets once, and pass the result. Otherwise each call reads all remote ports of the host.
+// These functions find the name of a target's remote port, such as "rport-2:0-3". They return 1 if there is none. The
+// buffer for the name needs 256 bytes. For many targets of one host, pass the result of readSysfsTargets(). Otherwise
+// each call reads all remote ports of the host.
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets = nullptr);
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name,
                                    const SysfsTargets* hostTargets = nullptr);
@@ -92,14 +88,13 @@ constexpr uint32_t MAX_SENSE_SIZE = 255;
 constexpr uint32_t LAST_BLOCK_NEEDS_64_BITS = 0xFFFFFFFF;  // in lastBlock, this means that lastBlock64 is valid
 
 // The functions below send a SCSI command and return:
-// - RM_STATUS_ERROR_NULL_BUFFER if there is no buffer for the response or for the sense data
-// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if one of the buffers is too small. The response to INQUIRY needs
-//   SCSI_INQUIRY_SIZE bytes, a capacity sizeof(LunCapacity), a list of LUNs at least SCSI_LUN_LIST_LENGTH_SIZE. The
-//   sense data need SCSI_SENSE_SIZE bytes.
+// - RM_STATUS_ERROR_NULL_BUFFER if a buffer is missing
+// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small. INQUIRY needs SCSI_INQUIRY_SIZE bytes, a capacity
+//   sizeof(LunCapacity), a list of LUNs at least SCSI_LUN_LIST_LENGTH_SIZE, and the sense data SCSI_SENSE_SIZE.
 // - RM_STATUS_ERROR_CHECK_CONDITION if the target refused the command. The sense data contain the reason.
-// - RM_STATUS_ERROR_BAD_DATA if the response did not arrive, or only a part of it
-// - RM_STATUS_ERROR_WWN_FORMAT if the port is not local. The functions with "Vp" in their name, which send the command
-//   through a virtual port, return RM_STATUS_ERROR_INVALID_HANDLE instead.
+// - RM_STATUS_ERROR_BAD_DATA if the response did not arrive completely
+// - RM_STATUS_ERROR_WWN_FORMAT if the port is not local. The functions with "Vp" in their name, for virtual ports,
+//   return RM_STATUS_ERROR_INVALID_HANDLE instead.
 RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* response, uint32_t length, void* sense,
                          uint32_t senseLength);
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
@@ -138,13 +133,12 @@ struct ScsiBuffer {
     uint32_t size;
 };
 
-// Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros. There is one exception: if the
-// reply is a list of LUNs, the rest of the buffer does not change. Such a list begins with its length, so the caller
-// does not read the bytes after the list. Returns:
+// Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros, except after a list of LUNs.
+// Returns:
 // - fullStatus if the buffer is large enough for the reply
-// - truncatedStatus if the buffer is too small and contains only the beginning of the reply
+// - truncatedStatus if the buffer contains only the beginning of the reply
 // - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or if a part of it did not arrive, although the buffer has space
-//   for this part. The buffer then stays unchanged.
+//   for this part. The buffer then does not change.
 RM_STATUS copyScsiReplyToBuffer(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer,
                                 RM_STATUS fullStatus = RM_STATUS_OK,
                                 RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);

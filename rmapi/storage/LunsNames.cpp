@@ -104,8 +104,8 @@ RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64
 
 }  // namespace
 
-// A thread can hold the lock of CachedNames for a long time, while it reads an adapter. So fork() does not wait for
-// this lock. Instead, a forked child begins with an empty cache and a new lock.
+// A thread can hold the lock of CachedNames for a long time, so fork() does not wait for it. Instead, a forked child
+// begins with an empty cache and a new lock.
 static ProcessWide<CachedNames, AfterFork::Recreate> gCachedNames;
 
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int forceRefresh)

@@ -1,5 +1,5 @@
-// Optimised access storage (OAS): LUNs that the driver serves before all others. The driver has two lists of these
-// LUNs. The current list is in use. The configured list becomes the current list when the driver starts the next time.
+// Optimised access storage (OAS): LUNs that the driver serves before all others. The driver has two lists of them. The
+// configured list becomes the current list when the driver starts the next time.
 #include <algorithm>
 #include <cstring>
 
@@ -63,9 +63,8 @@ RM_STATUS convertOasReadResult(int result)
     }
 }
 
-// Reads one of the driver's two lists, however long it is. `selector` is OAS_CURRENT for the settings in force, or
-// OAS_CONFIGURED for the settings after the next start of the driver. If the function returns RM_STATUS_OK, the list is
-// not null.
+// Reads one of the driver's two lists, however long it is. `selector` is OAS_CURRENT or OAS_CONFIGURED. After
+// RM_STATUS_OK, the list is not null.
 RM_STATUS readAllOasLuns(const Path& path, int selector, EntryList<OASDriverList>& list)
 {
     constexpr uint32_t FIRST_CAPACITY = 1;  // if this is too small, readEntryList() creates a larger list
@@ -164,8 +163,8 @@ RM_STATUS readCurrentOasSetting(const Path& path, uint64_t lun, Setting& setting
     return RM_STATUS_OK;
 }
 
-// If the caller wants to change only one list, writeOasSettingOrRestorePrevious() passes the value of OasOption to the
-// driver library, which expects a value of OasList. So the constants for the same list must be equal in both types.
+// writeOasSettingOrRestorePrevious() passes a value of OasOption to the driver library, which expects a value of
+// OasList. So the constants for the same list must be equal.
 static_assert(int{OAS_DRIVER_ONLY} == int{OAS_CURRENT} && int{OAS_CONFIGURATION_ONLY} == int{OAS_CONFIGURED});
 
 bool isValidOasOption(int option)

@@ -83,16 +83,14 @@ static RM_STATUS checkPortAndBuffers(const HBA_NAME& port, const void* data, uin
 
 // ---- Through the HBA API
 
-// The HBA API does not report how many bytes it received. So GetScsiInquiry() and GetScsiReadCapacity() write this
-// value to one byte of the buffer before the command. If the byte still has this value after the command, the reply did
-// not arrive. The byte was chosen so that no real reply contains 0xFF there:
+// The HBA API does not report how many bytes it received. So this value is written to one byte of the buffer before the
+// command. If the byte has not changed after the command, the reply did not arrive. No real reply contains 0xFF there:
 // - After INQUIRY, it is the first byte, which contains the type of the device.
-// - After READ CAPACITY(10), it is the last byte of the block length. Blocks do not have an odd length.
+// - After READ CAPACITY(10), it is the last byte of the block length, which is never odd.
 static constexpr uint8_t UNTOUCHED = 0xFF;
 
-// Describes a reply for copyScsiReplyToBuffer(). `receivedLength` is the number of bytes that have arrived, or 0 if
-// there is no reply: copyScsiReplyToBuffer() then returns RM_STATUS_ERROR_BAD_DATA. It is not known how many bytes the
-// target has sent. So makeReceivedData() assumes that none of them were lost.
+// Describes a reply for copyScsiReplyToBuffer(). `receivedLength` is 0 if there is no reply. It is not known how many
+// bytes the target has sent, so assume that none were lost.
 static ReceivedScsiData makeReceivedData(const void* bytes, size_t receivedLength)
 {
     return {.bytes = bytes, .receivedLength = receivedLength, .length = receivedLength};
@@ -149,9 +147,8 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     if (const RM_STATUS failed =
             copyScsiReplyToBuffer(ScsiData::Capacity, makeReceivedData(data, arrived), {capacity, sizeof *capacity}))
         return failed;
-    // The number of the last block does not fit into this reply. So GetExtScsiReadCapacity() sends another command,
-    // which returns 64 bits. If this command fails, the capacity does not change, and still says that 64 bits are
-    // needed.
+    // The number of the last block needs 64 bits, which only the next command returns. If this command fails, the
+    // capacity does not change.
     if (capacity->lastBlock == LAST_BLOCK_NEEDS_64_BITS)
         GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
     return RM_STATUS_OK;
@@ -187,8 +184,8 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    // The HBA API does not report whether the list has arrived. If it has not, its last byte is still the filler. But
-    // the last byte of a real list can have the same value. So try again with another filler.
+    // If the list has not arrived, its last byte is still the filler. But the last byte of a real list can have the
+    // same value. So try again with another filler.
     for (const uint8_t filler : {UNTOUCHED, uint8_t{0}}) {
         if (const RM_STATUS failed =
                 fillBufferAndRequestLunList(adapter, target, list.get(), filler, sense, senseLength))
@@ -291,8 +288,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
         // The caller receives the same record as for a small disk. Its first field says that the number of the last
         // block is in the field lastBlock64.
         const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
-        // SendFcpCmd() has set dataLength to the number of received bytes. If the block length or the last block is
-        // missing, the other number is of no use for the caller. So the whole reply counts as lost.
+        // If the block length or the last block is missing, the other number is of no use for the caller. So the whole
+        // reply counts as lost.
         const bool hasBothNumbers = dataLength >= offsetof(LongCapacity, reserved);
         const size_t arrived = hasBothNumbers ? sizeof reply : 0;
         if (const RM_STATUS failed =
@@ -317,8 +314,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
 
 // ---- Through a virtual port
 
-// Checks a reply that the driver library wrote to the caller's buffer, and returns the status for the caller. The
-// driver library reports a check condition as a success, with sense data but no other data.
+// Returns the status for a reply in the caller's buffer. The driver library reports a check condition as a success,
+// with sense data but no other data.
 static RM_STATUS checkVirtualPortReply(int result, ScsiData kind, const ScsiBuffer& response, uint32_t received,
                                        uint32_t senseReceived)
 {
@@ -364,9 +361,8 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
             KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER_MASK,
                                       capacity, &received, sense, &senseReceived);
         if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
-            // This is a code of the driver library, which is not converted. KDL_FAILED has the same number as
-            // RM_STATUS_ERROR, but other codes can have the number of an unrelated RM_STATUS. So callers should only
-            // check whether the result is RM_STATUS_OK.
+            // This code of the driver library is not converted. It can have the number of an unrelated RM_STATUS, so
+            // callers should only check whether it is RM_STATUS_OK.
             return static_cast<RM_STATUS>(result);
         if (senseReceived == 0)
             return checkVirtualPortReply(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);

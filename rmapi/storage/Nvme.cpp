@@ -75,8 +75,8 @@ struct SysfsInfo {
     std::vector<Controller> controllers;
 };
 
-// Parses a WWN. If this fails, writes a line to the log, which contains nameInLog: "wwpn" or "wwnn". The line begins
-// with the former name of parseConnectionEndpoint(), because texts in the log must not change.
+// Parses a WWN. After a failure, writes a line with nameInLog to the log. The line begins with the former name of
+// parseConnectionEndpoint(), because texts in the log must not change.
 bool parseWwn(const char* nameInLog, const char* text, HBA_NAME& name)
 {
     const int failed = strWwn2HbaName(&name, text);
@@ -87,8 +87,7 @@ bool parseWwn(const char* nameInLog, const char* text, HBA_NAME& name)
 }
 
 // In the address of a controller, one of these keys stands before each end of the connection. Without the comma, the
-// first key would also be found in "host_traddr=". The address itself does not begin with a comma, so
-// parseConnectionEndpoint() adds one before it searches for a key.
+// first key would also be found in "host_traddr=".
 constexpr char TARGET_KEY[] = ",traddr=", LOCAL_PORT_KEY[] = ",host_traddr=";
 
 // Reads the WWNs of one end of a connection from a controller's address. `key` is TARGET_KEY (",traddr=") or
@@ -265,8 +264,8 @@ struct Namespace {
     uint64_t size;  // in bytes
 };
 
-// Returns the name of the device that users see for a namespace. With multipathing, a controller has a hidden device
-// for its path to the namespace, such as "nvme0c1n1". The visible device is then "nvme0n1", which combines all paths.
+// Returns the name of the device that users see for a namespace. With multipathing, each path has a hidden device, such
+// as "nvme0c1n1". The visible device "nvme0n1" combines all paths.
 std::string findVisibleDeviceName(const std::string& directory, const std::string& name)
 {
     // The letter "c" begins the number of the path, and the letter "n" after it begins the number of the namespace.

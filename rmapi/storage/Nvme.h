@@ -7,21 +7,19 @@
 // selects all targets. Returns:
 // - RM_STATUS_ERROR_MORE_DATA if the list is too small; its count is then the number of entries needed
 // - RM_STATUS_ERROR_NOT_FOUND if the port is not local
-// - RM_STATUS_ERROR_LINK_DOWN if the port has no link
-// - RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target
+// - RM_STATUS_ERROR_LINK_DOWN if it has no link
+// - RM_STATUS_ERROR_NVME_NO_TARGET if it is not connected to the target
 RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
-// Lists the namespaces of the subsystem map->nqn that the port reaches through the target. Before the call, map->count
-// is the capacity of the list. After a successful call, it is still the capacity, and not the number of namespaces. To
-// learn this number, first call the function with a capacity of 0. Returns:
-// - RM_STATUS_ERROR_MORE_DATA if the list is too small; map->count is then the number of entries needed
-// - RM_STATUS_ERROR_NOT_FOUND if the port is not local
-// - RM_STATUS_ERROR_LINK_DOWN if the port has no link
-// - RM_STATUS_ERROR_NVME_NO_SUBSYSTEM if the port is not connected to the subsystem through this target
+// Lists the namespaces of the subsystem map->nqn that the port reaches through the target. map->count is the capacity
+// of the list, also after a successful call. To learn the number of namespaces, first call the function with a capacity
+// of 0.
+//
+// Returns the failures of RIZ_GetNVMeSubsystemListLinux(), and RM_STATUS_ERROR_NVME_NO_SUBSYSTEM if the port does not
+// reach the subsystem through this target.
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map);
 
-// The functions below would send NVMe commands to a controller, which is not supported on this platform. They always
-// return RM_STATUS_ERROR_NOT_SUPPORTED, and neither read nor write the caller's data. The parameters of type uint64_t
-// would contain port names or pointers.
+// The functions below would send NVMe commands, which is not supported on this platform. They always return
+// RM_STATUS_ERROR_NOT_SUPPORTED, and neither read nor write the caller's data.
 RM_API RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t ignored, HBA_NAME target, const char* nqn,
                                uint16_t* controllerId);
 RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t);

@@ -10,7 +10,7 @@
 #include "rmapi/storage/Nvme.h"
 
 // Finds the id of an NVMe controller in the list of subsystems. At present, the function always fails, because
-// RIZ_GetNVMeSubsystemList() is not supported. It will work as soon as that function returns a list.
+// RIZ_GetNVMeSubsystemList() is not supported.
 RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t ignored, HBA_NAME target, const char* nqn, uint16_t* controllerId)
 {
     constexpr uint32_t FIRST_CAPACITY = 16;

@@ -5,9 +5,8 @@
 
 namespace sim {
 
-// Returns the first port of the adapter. This port stores the state that all ports of the adapter share. So lock the
-// first port while you use the shared state. If you also need the lock of another port, lock the other port before the
-// first port. The opposite order can cause a deadlock.
+// Returns the first port of the adapter. Lock this port to use the state that all ports of the adapter share. Any other
+// port must be locked before the first port, to avoid a deadlock.
 Port& firstPortOfAdapter(const Port& port);
 std::vector<Port*> portsOfAdapter(const Port& port);
 

@@ -1,9 +1,7 @@
-// The persistent bindings of a port. A binding assigns a target number on the SCSI bus to a remote port. There are two
-// lists of bindings:
+// The persistent bindings of a port. There are two lists:
 //
-// - The running driver has a list. The driver library reads this list, and can add bindings to it.
-// - The second list is stored. The HBA API reads and changes this list. When the driver is loaded, it copies the stored
-//   list, and assigns the target numbers again.
+// - The list of the running driver. The driver library reads this list, and can add bindings to it.
+// - The stored list. The HBA API reads and changes this list. The driver copies it when it is loaded.
 #pragma once
 
 #include <span>
@@ -31,8 +29,7 @@ enum class BindResult {
     ListFull,
 };
 
-// Selects one of the two lists. A stored binding takes effect when the driver is loaded again. Until then, the target
-// number in the binding can differ from the current target number of the remote port.
+// Selects one of the two lists. A stored binding takes effect when the driver is loaded again.
 enum class BindingSet { Running, Stored };
 
 // Lock the port before you call these functions, and keep it locked while you use the returned bindings.

@@ -10,8 +10,8 @@ namespace sim {
 
 // Changes the state of the link. Sysfs and the HBA API show the new state at once.
 void setLink(Port& port, LinkState state);
-// Returns the state that the link has after a start of the adapter. Each start brings the link up, except if the cable
-// is unplugged, or if the port is configured to keep the link down.
+// Returns the link state after a start of the adapter: up, except if the cable is unplugged, or if the port is
+// configured to keep the link down.
 LinkState getLinkStateAfterStart(const PortState& state);
 void setTemperature(Port& port, int celsius, bool overheated);
 // Restarts all adapters, and loads the driver again. In a cold reboot, the adapters also lose their volatile names.
@@ -34,10 +34,8 @@ enum class Change : uint32_t {
 };
 enum class TemperatureEvent : uint32_t { Critical = 1, Warning = 2, Normal = 3 };
 
-// A listener is a function that is called for each change. To register a listener, create a static OnChange object.
-//
-// Listeners run only in the process that calls notifyChange(). So their code must be in this folder: all processes that
-// change adapters load the library of this folder. To notice the changes of other processes, use an EventReader.
+// To register a listener, create a static OnChange object. Listeners run only in the process that makes the change. So
+// their code must be in this folder, whose library all these processes load.
 using ChangeListener = void (*)(Port& port, Change change);
 struct OnChange {
     explicit OnChange(ChangeListener listener);
@@ -50,12 +48,8 @@ struct Event {
     Change change;
     uint32_t value;
 };
-// Reads the events of all processes of the host, beginning with the first event after the reader was created:
-//
-//     while (reader.wait(event))        // until another thread calls stop()
-//         report(store->port(event.portIndex), event.change, event.value);
-//
-// Only the last 1024 events are kept. A reader that is further behind misses the older events.
+// Reads the events of all processes of the host, beginning with the first event after the reader was created. Only the
+// last 1024 events are kept, so a slow reader misses events.
 class EventReader {
 public:
     EventReader();

@@ -1,5 +1,5 @@
-// Reports changes of the simulated ports, for example that a link is down: first to the listeners in this process, then
-// through a ring buffer in shared memory to the event readers of all processes.
+// Reports changes of the simulated ports to the listeners in this process, and through shared memory to the event
+// readers of all processes.
 #include <linux/futex.h>
 #include <sys/syscall.h>
 #include <unistd.h>

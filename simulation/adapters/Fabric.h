@@ -1,12 +1,11 @@
-// The services of the simulated fabric. They reply to CT requests, which the HBA API or the driver library sends
-// through a port. Each command has a handler. The source file that defines the handler also registers it:
+// The services of the simulated fabric, which reply to CT requests. Each command has a handler. The source file that
+// defines the handler also registers it:
 //
-//     // GSNN_NN returns the symbolic name of a node.
 //     static CtReject replySymbolicNodeName(Port& port, ByteReader& request, ByteWriter& reply) { ... return {}; }
 //     static const CtHandler nodeNameHandler(CT_NAME_SERVER, 0x0139, replySymbolicNodeName);
 //
-// The port is locked while a handler runs. The request and the reply begin after the preamble of 16 bytes. All numbers
-// are big-endian.
+// The port is locked while a handler runs. The request and the reply begin after the preamble. All numbers are
+// big-endian.
 #pragma once
 
 #include <functional>
@@ -53,9 +52,8 @@ private:
     CtFunction m_previousFunction;
 };
 
-// Sends a request, which begins with its preamble. Returns the size of the complete reply, but writes no more bytes
-// than the buffer can hold. Returns 0 if there is no reply, because the port is not online, or because one of the
-// buffers is smaller than a preamble.
+// Sends a request, which begins with its preamble. Returns the size of the complete reply, even if the buffer is
+// smaller. Returns 0 if there is no reply.
 size_t sendCtRequest(Port& port, const void* request, size_t size, void* reply, size_t bufferSize);
 
 }  // namespace sim

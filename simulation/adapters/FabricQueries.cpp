@@ -1,7 +1,6 @@
-// Replies to requests about the fabric itself: its priority levels, and the route between two ports. A scenario can set
-// these values for a port:
+// Replies to requests about the fabric. A scenario can set these values for a port:
 //
-//     fabric.objects           0 for an older switch, which does not support requests for priority levels
+//     fabric.objects           0 for an older switch, which rejects requests for priority levels
 //     fabric.priority-levels   number of levels; 0 if the fabric does not support them
 //     fabric.hops              number of switches on each route
 #include "simulation/adapters/Fabric.h"
@@ -60,8 +59,8 @@ bool readPortName(ByteReader& request, uint8_t (&name)[8])
     return isPortName && from;
 }
 
-// Replies with the route from this port to one of its targets. The route is a list of hops. Each hop is a switch. The
-// reply contains three names of the switch, and a number after each name.
+// Replies with the route from this port to one of its targets. Each switch on the route has three names, and a number
+// for each name.
 CtReject replyRouteToTarget(Port& port, ByteReader& request, ByteWriter& reply)
 {
     uint8_t source[8], destination[8];

@@ -117,8 +117,8 @@ void recordCall(CountState& state, int board, const char* call, int command)
     ++state.totalCalls;
 }
 
-// Sets the return value and the status by which the function `call` usually reports a failure. During an outage, all
-// functions fail, and each of them reports failures in its own way. `command` is -1 if `call` does not send a command.
+// Sets the return value and the status by which `call` usually reports a failure. `command` is -1 if `call` does not
+// send a command.
 void setDefaultFailureOfCall(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;

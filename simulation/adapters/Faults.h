@@ -1,17 +1,14 @@
-// Lets calls to the simulated driver library and HBA API fail, or delays them. Tests and adapterctl use this file.
+// Lets calls to the simulated driver library and HBA API fail, or delays them. In this example, only the second mailbox
+// command 0x17 to board 2 fails:
 //
-//     sim::injectFault({.board = 2, .call = "IssueMbox", .command = 0x17, .skip = 1, .times = 1,
-//                       .result = 1, .status = 0xFA});
+//     sim::injectFault({.board = 2, .call = "IssueMbox", .command = 0x17, .skip = 1, .result = 1, .status = 0xFA});
 //
-// This lets only the second mailbox command 0x17 to board 2 fail. A fault without a call and a command is an outage:
+// A fault without a call and a command is an outage. In this example, the next four calls to board 2 fail, and each
+// function reports the failure in its usual way:
 //
 //     sim::injectFault({.board = 2, .times = 4});
 //
-// Now the next four calls to board 2 fail, regardless of the function that is called. Each function reports the failure
-// in its usual way: most functions return 1, but some return 0 or -1.
-//
-// The simulated libraries check for faults before they execute a command. They also count all calls, including failed
-// ones, so that a test can check which calls the product has made.
+// The simulated libraries count all calls, including failed ones (see callCount()).
 #pragma once
 
 #include <cstdint>
@@ -39,8 +36,8 @@ struct Fault {
     uint32_t responseStatus = 0;    // status of a configuration command
     uint32_t additionalStatus = 0;  // why a configuration command has failed: reason (lower byte), details (upper byte)
     uint32_t delayMs = 0;           // the call waits for this time before it fails or takes effect
-    // If true, the function first does its work, and then reports the failure. If `result` and all statuses are 0, the
-    // call succeeds. So such a fault can delay a call without letting it fail.
+    // If true, the function first does its work. If `result` and all statuses are 0, the fault then only delays the
+    // call.
     bool callTakesEffect = false;
     bool blocksCall = false;    // the call waits until the fault is removed
     bool startsOutage = false;  // after the first matching call, the fault applies to all calls, like an outage
@@ -57,12 +54,11 @@ void removeAllFaults();
 // Returns whether a call is waiting because of this fault, see Fault::blocksCall.
 bool isFaultBlockingCall(int faultNumber);
 
-// The simulated libraries call this function at the start of each of their functions. It counts the call, and waits for
-// the delay of a matching fault. It returns true if the call must fail; `fault` then contains the results of the call.
+// The simulated libraries call this function at the start of each call. Returns true if the call must fail with the
+// results in `fault`. First waits if the fault has a delay.
 bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fault);
-// The simulated libraries call this function after they have done the work of a function, and have unlocked the port.
-// `fault` is the fault that recordCallAndApplyFault() has returned. If it contains Kill::AfterEffect, this function
-// kills the process.
+// The simulated libraries call this function after the work of a call, when the port is unlocked. It kills the process
+// if `fault` contains Kill::AfterEffect.
 void killProcessIfFaultRequiresIt(const Fault& fault);
 
 // Returns the number of calls since resetCallCounts(). A board or command of -1 includes all boards or commands, and ""

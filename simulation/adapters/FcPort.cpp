@@ -87,8 +87,8 @@ HBA_PORTSPEED getSupportedSpeedBits(uint32_t highestGbit)
     return findSpeedBit(highestGbit) | findSpeedBit(highestGbit / 2) | findSpeedBit(highestGbit / 4);
 }
 
-// Returns the state of the port. During a restart, returns the state that the port will have after the restart. This is
-// necessary for sysfs: its files are written when the restart begins, and not again when the restart ends.
+// Returns the state of the port. During a restart, returns the state after the restart, because the files in sysfs are
+// written only when the restart begins.
 HBA_PORTSTATE readPortState(const Port& port)
 {
     const AdapterState state = getAdapterStateAfterRestart(port);

@@ -19,9 +19,8 @@ void fillHbaAdapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attribute
 void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes);
 void fillHbaPortAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES& attributes);
 
-// Returns the counters of the port. Tests can change them. Their first values are from the scenario, for example
-// "statistics.TxFrames = 5". A counter that is not in the scenario has a default value, which is different for each
-// counter.
+// Returns the counters of the port. Tests can change them. A scenario can set their first values, for example with
+// "statistics.TxFrames = 5".
 HBA_PORTSTATISTICS& portStatistics(const Port& port);
 
 }  // namespace sim

@@ -14,9 +14,8 @@ FcoeChip& getFcoeChip(const Port& port)
     if (chip.exists)
         return chip;
     // `fru` contains the two MAC addresses of the adapter, and a word with flags. Each address takes up two words:
-    // first its last 4 bytes, and then its first 2 bytes. The first 2 bytes are the same for all adapters. The last 4
-    // bytes come from the WWPN, so each adapter has its own addresses. The second address is higher by
-    // SECOND_MAC_DISTANCE.
+    // first its last 4 bytes, and then its first 2 bytes. The last 4 bytes come from the WWPN, so each adapter has its
+    // own addresses.
     constexpr uint32_t FIRST_MAC_BYTES = 0x02D0, SECOND_MAC_DISTANCE = 0x100, FRU_FLAGS = 3;
     const uint32_t lastMacBytes = loadBe<uint32_t>(adapter->factoryWwpn + 4);
     // The initial settings are invented; FcoeChip.h explains the members. The two channels have different values, so a

@@ -1,14 +1,12 @@
-// The FCoE chip that the ports of a Tamrel adapter share. The commands of the chip are in
-// simulation/driverlibrary/FcoeChip.cpp. To let a command fail, use a fault with chipCommand() as its command; the
-// status of the fault becomes the status of the chip.
+// The FCoE chip that the ports of a Tamrel adapter share. To let a command of the chip fail, use a fault with
+// chipCommand() as its command, and a status of the chip as its status.
 //
 // A scenario can set these values for the first port of the adapter:
 //
-// - fcoe-chip.version: version of the operational image. If its highest byte is 0, the chip is of the first generation.
-// - fcoe-chip.fcfs: number of FCoE forwarders that channel 0 finds. Channel 1 finds one forwarder less.
-// - fcoe-chip.silent-ms: time for which the chip does not reply after a reset to the operational image.
-// - fcoe-chip.log-lines: number of lines that the chip has written to each of its three logs. The logs keep only the
-//   last 8 lines, the last 4 lines, and the last 6 lines (panic log).
+// - fcoe-chip.version: version of the operational image. Its highest byte is 0 for a chip of the first generation.
+// - fcoe-chip.fcfs: number of FCoE forwarders of channel 0. Channel 1 has one less.
+// - fcoe-chip.silent-ms: time without replies after a reset to the operational image.
+// - fcoe-chip.log-lines: number of lines that the chip has written to each of its logs.
 // - fcoe-chip.damage: the value that the chip reports wrongly: table-size, log-count, log-head, panic-size,
 //   panic-entries, texts (without a terminating zero) or fcf-count.
 #pragma once
@@ -19,8 +17,8 @@ namespace sim {
 
 inline constexpr char CHIP_CALL[] = "KDL_SendZozoviCommand";
 
-// Converts the code of a chip command into a number for Fault::command and callCount(). These numbers must not be
-// negative. So if the highest bit of the code is set, bit 8 is set instead: 0x80000001 becomes 0x101.
+// Converts the code of a chip command into a number for Fault::command and callCount(), which must not be negative:
+// 0x80000001 becomes 0x101.
 constexpr int chipCommand(uint32_t code)
 {
     return static_cast<int>((code & 0xFF) | (code >> 31) << 8);

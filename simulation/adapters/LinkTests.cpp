@@ -28,8 +28,8 @@ const OnChange onChange(stopLinkTestsAfterReset);
 
 uint8_t LinkTests::loopbackMode() const
 {
-    // The whole port and each of its links can have different modes. EXTERNAL_LOOPBACK is the highest mode, and the
-    // only one that needs a loopback plug. So the result shows whether the port or one of its links needs a plug.
+    // EXTERNAL_LOOPBACK is the highest mode. So the result shows whether the port or one of its links needs a loopback
+    // plug.
     return std::max(loopback, std::ranges::max(linkLoopback));
 }
 

@@ -1,8 +1,8 @@
 // The link tests of a port: loopback tests and D_Port tests. The link carries no data during a test. A test continues
-// even if the process that started the test has ended. A restart of the adapter ends all tests.
+// after its process has ended, until the adapter restarts.
 //
-// While the link is in the diagnostic state, some drivers report that the link is down. Others report the port state
-// "Diagnostics"; a scenario selects this with "shows-diagnostics = 1".
+// In the diagnostic state, the driver reports that the link is down. With the setting "shows-diagnostics = 1", it
+// reports the port state "Diagnostics" instead.
 #pragma once
 
 #include "simulation/adapters/Store.h"
@@ -16,8 +16,8 @@ struct LinkTests {
     uint8_t isRunning;        // 1 while the link is in the diagnostic state or has a loopback mode
     LinkState linkBefore;     // the link state before the first of these tests started
 
-    // The D_Port test, which can run while `diagnostics` is 1. The test finishes after a fixed number of requests for
-    // its results, and not after a fixed time. So our tests do not depend on the speed of the machine.
+    // The D_Port test. It finishes after a fixed number of requests for its results, so that our tests do not depend on
+    // the speed of the machine.
     struct {
         uint8_t running;
         uint8_t finished;         // 1 if the test has finished, and its results can be read

@@ -1,8 +1,6 @@
-// The world-wide names that a port will use when the driver is loaded again. PortState contains the names that the port
-// uses now.
+// The world-wide names that a port will use when the driver is loaded again. PortState contains the current names.
 //
-// Usually, the port uses the names in its flash. A program can also set volatile names. The port then uses these names
-// instead, until the power is switched off.
+// A program can set volatile names. They replace the names in the flash until the power is switched off.
 #pragma once
 
 #include <cstdint>

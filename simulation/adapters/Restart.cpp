@@ -19,9 +19,8 @@ AdapterState& plannedStateAfterRestart(const Port& port)
     return port.record<AdapterState>("state after restart");
 }
 
-// Sets the new state of the adapter and of the link, and then notifies the listeners. Both states must change before
-// the first listener runs. A test can kill the process while a listener runs, and then the adapter must not be online
-// with its link down.
+// Sets the new state of the adapter and of the link, and then notifies the listeners. Both states must change first,
+// because a test can kill the process while a listener runs.
 //
 // `changedState` is port->adapter or plannedStateAfterRestart(port).
 void changeState(Port& port, AdapterState& changedState, AdapterState newState, LinkState link, Change change)

@@ -218,9 +218,8 @@ public:
 
     // Reads a file, and the files that it includes. `from` is the place of the include line, for error messages.
     void read(const std::string& file, const Place& from);
-    // Call this function after read(). It creates the ports of the last adapter, because read() creates the ports of an
-    // adapter only when the next [adapter] section begins. Then it assigns board numbers, indexes in the HBA API and
-    // SCSI host numbers to the ports for which the scenario does not define them.
+    // Creates the ports of the last adapter, and assigns the numbers that the scenario does not define. Call this
+    // function after read(), which creates the ports of an adapter only when the next [adapter] section begins.
     void createPortsOfLastAdapterAndAssignNumbers();
 
 private:
@@ -525,8 +524,8 @@ void Reader::setDefaultAddressesAndNames(PortState& state, int portNumber)
     replaceZeroNameBytes(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
 
-// Returns the description of a value that must be different for each port, but is the same for these two ports. Returns
-// null if there is no such value. A negative board number, SCSI host or index means that the port has none.
+// Returns the description of a value that is the same for both ports, although it must be unique, or null. Negative
+// numbers mean that a port has none.
 const char* findSharedValue(const PortState& a, const PortState& b)
 {
     const auto pciAddressOf = [](const PortState& state) {

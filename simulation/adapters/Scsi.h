@@ -28,8 +28,8 @@ ScsiCommand createInquiryCommand(uint8_t evpd, uint8_t page, uint32_t length);
 ScsiCommand createReadCapacityCommand();
 ScsiCommand createReportLunsCommand(uint32_t length);
 
-// Returns the sense data with which a target replies to the first command after a reset. The simulated libraries also
-// return this sense data when a test or a scenario requests an error of a target.
+// Returns the sense data with which a target reports a reset. The simulated libraries also return them for errors that
+// a test or a scenario requests.
 ScsiSense createUnitAttentionSense();
 
 // These functions write and read the number of a LUN in the SCSI format of 8 bytes, which the reply to REPORT LUNS

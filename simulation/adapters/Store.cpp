@@ -18,10 +18,7 @@
 #include "simulation/adapters/Scenario.h"
 
 // The file "ports" contains the Header, the state of each port, a copy of these states for restoreInitialState(), and
-// the settings of the scenario.
-//
-// The folder of a port contains a file NAME.record for each record (data of a fixed size), and a file NAME.blob for
-// each blob (data of any size). The file "settings" contains the settings that changeSetting() has changed.
+// the settings of the scenario. Changed settings are in the file "settings" in the folder of a port.
 
 namespace sim {
 namespace {
@@ -149,8 +146,8 @@ void initLock(pthread_mutex_t& mutex)
     pthread_mutexattr_destroy(&attributes);
 }
 
-// Guards the opening of the store, and StoreFiles::records. The thread that calls fork() locks the mutex during the
-// fork. Otherwise another thread could hold the mutex at this moment, and the mutex would stay locked in the child.
+// Guards the opening of the store, and StoreFiles::records. It is locked during fork(). Otherwise a mutex that another
+// thread holds would stay locked in the child.
 std::mutex g_mutex;
 // Runs after the fork in both processes, because each of them has a locked copy of the mutex.
 void unlockAfterFork()
@@ -188,13 +185,11 @@ struct StoreFiles {
         const char* value = findSetting(base + range.begin, range.size, key, length);
         return value ? std::string(value, length) : fallback;
     }
-    // Maps a record into the memory of this process, and returns its address. Creates the record if it does not exist.
-    // `owner` is the index of the port in `ports`. For a record of the whole host, it is the number of ports.
+    // Maps a record into memory, and creates the record if necessary. `owner` is the index of a port, or the number of
+    // ports for a record of the whole host.
     void* mapRecord(size_t owner, const std::string& directory, const char* name, size_t size);
 
-    // Returns the port for which `matches` returns true, or null if there is none. `probableIndex` only makes the
-    // search faster: it is the index at which the search begins. If the port is not there, all other ports are
-    // searched.
+    // Returns the port for which `matches` returns true, or null. The search begins at `probableIndex`, to be faster.
     template <typename Predicate>
     Port* findPort(int probableIndex, Predicate matches)
     {

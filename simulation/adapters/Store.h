@@ -1,23 +1,20 @@
 // The store contains the adapters of a simulated host. All processes of the host share the store, and the store remains
-// when these processes end.
+// when these processes end. It is the folder STORE_DIR, in the memory of the host:
 //
-// The store is the folder STORE_DIR, in the memory of the host:
-//
-//     ports              the state of all ports (struct PortState), which all processes map into their memory
+//     ports              the state of all ports (struct PortState)
 //     0/ 1/ 2/ ...       a folder for each port, with its records and blobs
 //     NAME.record        records of the whole host
 //
-// Each part of the simulation stores its data in a record of its own, for example the state of optimised access (OAS):
+// Each part of the simulation has its own records, which have a fixed size and contain zeros at first:
 //
 //     struct OasState { uint32_t enabled; uint32_t count; OasEntry entries[64]; };
-//     OasState& state = port.record<OasState>("oas");      // contains zeros at first
+//     OasState& state = port.record<OasState>("oas");
 //
-// Data without a fixed size are stored in blobs, for example the regions and objects of the flash. So new parts of the
-// simulation do not have to change any other file. A part can also have settings in the scenario. For example,
-// port.setting("oas.supported") returns the value of the key "oas.supported".
+// Blobs contain data without a fixed size, for example the regions of the flash. port.setting("oas.supported") returns
+// the value of the key "oas.supported" in the scenario.
 //
 // Lock a port while you read or change it. The driver library and the HBA API do this for each call, but tests have to
-// lock the port themselves. If the process that holds the lock dies, the next process gets the lock.
+// lock the port themselves.
 #pragma once
 
 #include <cstdint>
@@ -55,9 +52,8 @@ public:
     void writeBlob(const std::string& name, const void* content, size_t size) const;
     bool removeBlob(const std::string& name) const;
     bool renameBlob(const std::string& name, const std::string& newName) const;
-    // These functions read and write a part of a blob. readBlobAt() returns the number of bytes that it has read.
-    // writeBlobAt() makes the blob longer if necessary. If a process is killed while it writes, the first bytes may
-    // already be changed.
+    // readBlobAt() returns the number of bytes that it has read. writeBlobAt() makes the blob longer if necessary. A
+    // killed process may have written only some of the bytes.
     size_t readBlobAt(const std::string& name, size_t offset, void* to, size_t size) const;
     void writeBlobAt(const std::string& name, size_t offset, const void* from, size_t size) const;
     bool readBlobSize(const std::string& name, size_t& size) const;
@@ -104,9 +100,8 @@ public:
     // references stay valid. Listeners receive Change::Created for each port that was not in this state.
     void restoreInitialState();
 
-    // Returns a record of the whole host. The lock of the store guards these records. Hold this lock only for a moment.
-    // If you also need the lock of a port, lock the port first. restoreInitialState() does not change records of the
-    // whole host.
+    // Returns a record of the whole host, which restoreInitialState() does not change. The lock of the store guards
+    // these records. Hold it only for a moment, and do not lock a port in the meantime.
     template <typename T>
     T& record(const char* name) const
     {

@@ -34,8 +34,8 @@ public:
         if (subscription == m_subscriptions.end() || subscription->second.port != port)
             return false;
         m_subscriptions.erase(subscription);
-        // If the function of the subscriber is running, wait until it has returned. But this function can also end its
-        // own subscription. Then this code runs in the worker thread, and must not wait for itself.
+        // Wait until the subscriber's function has returned. The worker thread must not wait: there, this function
+        // itself is ending its subscription.
         if (std::this_thread::get_id() != m_worker)
             m_returned.wait(lock, [&] { return m_runningId != id; });
         return true;
@@ -54,8 +54,8 @@ private:
 
     void callFunctions(const Event& event)
     {
-        // The mutex is unlocked while a function runs, so that the function can add and remove subscriptions. After
-        // that, the iterator may no longer be valid. So the next subscription is found by its id.
+        // The mutex is unlocked while a function runs, so that the function can add and remove subscriptions. This can
+        // invalidate `next`.
         std::unique_lock lock(m_mutex);
         const uint32_t newest = m_lastId;  // functions that are added from now on do not get this event
         auto next = m_subscriptions.begin();

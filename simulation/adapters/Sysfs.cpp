@@ -1,13 +1,12 @@
-// Creates the files in /sys that the kernel and the driver of the adapters create on a real host, as far as management
-// software reads them:
+// Creates the files in /sys that management software reads:
 //
 //     /sys/bus/pci/drivers/frfc/0000:04:00.0/host2/    the SCSI host of a port. It contains:
 //         fc_host/host2/, scsi_host/host2/             the attributes of the port
 //         rport-2:0-2/fc_remote_ports/rport-2:0-2/     the attributes of a remote port
-//         rport-2:0-2/target2:0:0/2:0:0:1/             a LUN of the remote port; a disk also has scsi_disk/2:0:0:1/
+//         rport-2:0-2/target2:0:0/2:0:0:1/             a LUN; a disk also has scsi_disk/2:0:0:1/
 //     /sys/class/CLASS/NAME                            links to the objects of each class
 //     /sys/class/nvme-fabrics/ctl/nvme0/               the controller of an NVMe subsystem, with its namespaces
-//     /sys/kernel/uevent_seqnum                        a number that grows with each change of these files
+//     /sys/kernel/uevent_seqnum                        a number that grows with each change
 //
 // All files of a port are written again after each change that is visible in them.
 #include <linux/magic.h>

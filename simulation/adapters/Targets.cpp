@@ -33,9 +33,8 @@ struct TargetState {
     Lun luns[MAX_LUNS];  // the LUNs of the first target, then those of the second target, and so on
 };
 
-// Reads the settings of a target, LUN or namespace. The scenario can contain a value for this object only, or for many
-// objects. So there are several prefixes for a key, for example "target.3." and "target.". The first prefix for which
-// the scenario contains the key is used.
+// Reads the settings of a target, LUN or namespace. A key can have several prefixes, for example "target.3." for one
+// target and "target." for all targets. The first match is used.
 class Settings {
 public:
     Settings(const Port& port, std::vector<std::string> prefixes) : m_port(port), m_prefixes(std::move(prefixes)) {}
@@ -68,8 +67,7 @@ private:
     std::vector<std::string> m_prefixes;
 };
 
-// Sets the device name of a disk to a name that no other disk of the host has. The names are sdb, sdc, ..., sdz, sdaa
-// and so on. "sda" is the system disk of the host.
+// Gives a disk a device name that no other disk of the host has, for example "sdb" or "sdaa". "sda" is the system disk.
 void setDeviceName(const Port& port, Lun& lun)
 {
     constexpr int LETTERS = 26, FIRST_DISK = 2;
@@ -85,8 +83,8 @@ void setDeviceName(const Port& port, Lun& lun)
     copyText(lun.deviceName, "sd" + letters);
 }
 
-// Chooses the number of the target on the SCSI bus. This is the number in the binding of the target. If the target has
-// no binding, or if another target uses this number, it is the lowest number that no other target and no binding has.
+// Returns the number in the binding of the target. If the target has no binding, or if another target uses this number,
+// returns the lowest number that no target and no binding has.
 int32_t chooseScsiId(const Port& port, const Target& target, std::span<const Target> others)
 {
     const auto isUsed = [&](int32_t id) { return std::ranges::count(others, id, &Target::scsiId) != 0; };

@@ -1,21 +1,19 @@
 // The remote ports that a simulated port finds in the fabric: storage systems with their LUNs and NVMe namespaces, and
-// other hosts. The HBA API and sysfs list these remote ports. Scsi.h sends SCSI commands to their LUNs.
+// other hosts. By default, a Fibre Channel port finds two storage ports with two disks each. A scenario can change this
+// for one port, or for all ports in its [host] section:
 //
-// By default, a Fibre Channel port finds two storage ports with two disks each. A scenario can change this for one
-// port, or for all ports in its [host] section:
-//
-//     targets = 40              number of targets
-//     target.KEY = VALUE        a value for all targets
-//     target.3.KEY = VALUE      a value for the fourth target
-//     target.3.lun.0.KEY = ...  a value for the first LUN of the fourth target
-//     target.3.namespace.0.KEY = ...  a value for the first NVMe namespace of the fourth target
+//     targets = 40                      number of targets
+//     target.KEY = VALUE                a value for all targets
+//     target.3.KEY = VALUE              a value for the fourth target
+//     target.3.lun.0.KEY = VALUE        a value for its first LUN
+//     target.3.namespace.0.KEY = VALUE  a value for its first NVMe namespace
 //
 // Keys of a target are wwpn, wwnn, fc-id, name (the symbolic name at the name server), luns (number of LUNs), nqn
 // (makes the target an NVMe subsystem) and namespaces (number of namespaces). Keys of a LUN or namespace are number,
 // blocks, block-size, type (SCSI device type), vendor and product.
 //
-// Virtual ports find the same targets as their port. If the scenario contains "virtual.targets = 3", they find 3 other
-// targets instead. The keys of these targets also begin with "virtual.", for example "virtual.target.0.luns".
+// Virtual ports find the same targets as their port. With "virtual.targets = 3", they find 3 other targets instead,
+// whose keys also begin with "virtual.", for example "virtual.target.0.luns".
 #pragma once
 
 #include <cstdint>
@@ -68,13 +66,12 @@ Target* findTarget(Port& port, const uint8_t wwpn[8]);
 std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8]);
 Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t wwpn[8]);
 
-// These functions add or remove a target. The HBA API and sysfs show the change at once. addTarget() returns false if
-// the port already has a target with this name, or cannot have more targets. removeTarget() returns false if the target
-// does not exist.
+// addTarget() returns false if the port already has a target with this name, or cannot have more targets.
+// removeTarget() returns false if the target does not exist.
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns);
 bool removeTarget(Port& port, const uint8_t wwpn[8]);
-// Assigns the numbers on the SCSI bus again, as the driver does when it is loaded. A target with a binding gets the
-// number in the binding. All others get the lowest free numbers.
+// Assigns the numbers on the SCSI bus again, as the driver does when it is loaded. Targets without a binding get the
+// lowest free numbers.
 void assignTargetNumbers(Port& port);
 
 }  // namespace sim

@@ -1,14 +1,11 @@
-// This library makes time run faster on a simulated host. All processes of the host load it, because /etc/ld.so.preload
-// contains its name. It replaces functions of the C library: the functions that read a clock return the time of the
-// simulated host, and the functions that wait return after a shorter time.
+// This library makes time run faster on a simulated host. All processes of the host load it through /etc/ld.so.preload.
+// It replaces functions of the C library that read a clock or wait.
 //
-// "Real" time is the time of the machine on which the simulated host runs. For example, if the host has the speed 50,
-// an hour of the host is 72 seconds of real time. The original functions of the C library use real time.
+// "Real" time is the time of the machine on which the simulated host runs. If the host has the speed 50, an hour of the
+// host is 72 seconds of real time.
 //
-// These functions are replaced: reading clocks, sleeping, select(), poll() and epoll_wait(), waiting for semaphores,
-// condition variables and mutexes with a time limit, timerfd_settime(), and setsockopt() for the times after which TCP
-// closes a silent connection. Time still runs at its normal speed for other timers, for the time limits of sockets, and
-// for code that calls the kernel directly, such as std::future and std::counting_semaphore.
+// Time still runs at its normal speed for timers other than timerfd, for the time limits of sockets, and for code that
+// calls the kernel directly, such as std::future and std::counting_semaphore.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <netinet/in.h>
@@ -33,8 +30,8 @@
 
 static constexpr int64_t SECOND = 1000000000;  // in nanoseconds
 
-// An original function of the C library, which one of the functions below replaces. Its address is searched when this
-// library is loaded, or earlier if the constructor of another library already calls the function.
+// A function of the C library that this file replaces. Other libraries can call it before the constructors of this file
+// have run.
 template <typename Function>
 class Original {
 public:
@@ -177,9 +174,8 @@ static bool isValid(const timespec& time)
     return time.tv_nsec >= 0 && time.tv_nsec < SECOND;
 }
 
-// Converts a deadline. `time` is the time that a clock of the simulated host shows at the deadline. Returns the time
-// that the real CLOCK_MONOTONIC shows at the same moment, because the functions of the C library wait in real time. An
-// invalid time is returned unchanged, so that the C library refuses it.
+// Converts a deadline on a clock of the simulated host to the real CLOCK_MONOTONIC. Returns an invalid time unchanged,
+// so that the C library refuses it.
 static timespec convertToRealMonotonicTime(clockid_t clock, const timespec& time)
 {
     if (!isValid(time))
@@ -188,9 +184,8 @@ static timespec convertToRealMonotonicTime(clockid_t clock, const timespec& time
     return toTimespec(std::max<int64_t>(0, hostClock().realStart + convertToRealDuration(sinceStart)));
 }
 
-// Returns the clock of a condition variable. It is either CLOCK_REALTIME or CLOCK_MONOTONIC, but no function reports
-// which one. The deadline shows it: CLOCK_REALTIME counts the seconds since 1970, and CLOCK_MONOTONIC those since the
-// start of the machine, which are far fewer.
+// Returns the clock of a condition variable, which no function reports. The deadline shows it: CLOCK_MONOTONIC has far
+// fewer seconds than CLOCK_REALTIME, which counts from 1970.
 static clockid_t findClockOfDeadline(const timespec& deadline)
 {
     constexpr time_t YEAR_2001 = 1000000000;
@@ -199,9 +194,8 @@ static clockid_t findClockOfDeadline(const timespec& deadline)
 
 extern "C" {
 
-// The address sanitizer calls this function to read its options. By default, it refuses to run if it is not the first
-// library of the process. On a simulated host, the first library is always simclock, which does not disturb the
-// sanitizer. So this option switches the check off.
+// The address sanitizer reads its options from this function. By default, it refuses to run if another library is
+// loaded first. On a simulated host, simclock is always loaded first.
 const char* __asan_default_options()
 {
     return "verify_asan_link_order=0";
@@ -375,9 +369,8 @@ int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* pr
     return original_timerfd_settime(timer, flags, &shorter, previous);
 }
 
-// Shortens the timeouts for connections to a silent host, because the kernel measures them in real time, and not with
-// the faster clock of the simulated host. No timeout is shortened to less than one second, because the kernel supports
-// only whole seconds for most of these options.
+// Shortens the timeouts for connections to a silent host, because the kernel measures them in real time. The shortest
+// timeout is one second, because most of these options have whole seconds.
 int setsockopt(int socket, int level, int option, const void* value, socklen_t size)
 {
     const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;  // in the unit of the option

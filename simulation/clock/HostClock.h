@@ -1,5 +1,5 @@
-// The clock of a simulated host. It can run faster than real time, which is the time of the machine on which the host
-// runs. All processes of the host read this record from a file, so they all have the same time.
+// The clock of a simulated host. It can run faster than real time, which is the time of the machine. All processes of
+// the host read this record from a file.
 #pragma once
 
 #include <cstdint>

@@ -1,11 +1,9 @@
-// Functions that change the settings of converged adapters, for example the speed of a port. The settings are
-// properties in a tree (see Tree.h). The simulated management service and the simulated agent call these functions when
-// a client changes a setting, so the change has the same effect in both.
+// Functions that change the settings of converged adapters. The simulated management service and the simulated agent
+// call these functions, so a change has the same effect in both. Settings that need no check are changed directly in
+// the tree (see Tree.h).
 //
-// Each function first checks whether the adapter would allow the change. If not, the function changes nothing, and
-// returns the code that the management service reports as its last status.
-//
-// There is no function for a setting whose change needs no check. The callers set its property directly.
+// If the adapter would not allow a change, the function changes nothing, and returns the code that the management
+// service reports.
 #pragma once
 
 #include <array>
@@ -37,16 +35,15 @@ enum StatusCode : int32_t {
     CHANNEL_MODE_NOT_OFFERED = 294,
 };
 
-// Completes a tree that has been read from a description, as adapters do when they start: negotiates the DCB settings
-// of all ports, and logs in to the iSCSI targets that have the property ".LoginAtStart".
+// Completes a tree that has been read from a description: negotiates the DCB settings of all ports, and logs in to
+// targets with the property ".LoginAtStart".
 void startAdapters(Node& root);
 // Makes the configured channel modes, profiles, link configurations and personalities the active ones, like a reboot of
 // the host. But the adapters keep their functions, even if the new settings require other ones.
 void reboot(Node& root);
 
-// ---- iSCSI. `initiator` is a node "LogicalHBA". The root has a node ".Storage" for each simulated storage system.
-// This node contains the name of the target, its LUNs, and whether it requires CHAP. Targets without such a node accept
-// every login.
+// ---- iSCSI. `initiator` is a node "LogicalHBA". The nodes ".Storage" of the root describe the simulated storage
+// systems. Targets without such a node accept every login.
 
 struct Portal {
     std::string address;
@@ -103,12 +100,11 @@ struct PriorityGroups {
     uint32_t prioritiesOfGroup15;
 };
 
-// Simulates the negotiation between the port and its link partner, whose settings are in the node ".LinkPartner". If
-// the port is willing to accept the settings of the link partner, they become the operational settings. Otherwise the
-// configured settings become the operational ones.
+// Sets the operational settings of the port. They are those of the node ".LinkPartner" if the port is willing to accept
+// them, otherwise the configured settings.
 //
-// The functions below call negotiateDcb() after each change. If a caller directly sets a property below the node
-// "DCBX", it must also call negotiateDcb().
+// Call this function after you have directly set a property below the node "DCBX". The functions below call it
+// themselves.
 void negotiateDcb(Node& port);
 // Reads the groups from a node "AdministratorPGSetting" or "OperationalPGSettings".
 PriorityGroups readPriorityGroups(const Node& setting);

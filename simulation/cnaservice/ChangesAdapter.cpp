@@ -68,8 +68,8 @@ StatusCode setNetworkBoot(Node& boot, bool enabled, const std::optional<std::str
 
 // ---- Logging
 
-// The tree has a node "ExtFATModule" for each module of the firmware that writes to the log. It contains a node
-// "ExtFATMode" for each destination of the log. The property "Mode" is the name of the destination.
+// Each module of the firmware (node "ExtFATModule") has a log level for each destination of the log (node
+// "ExtFATMode").
 void setLogLevel(Node& logging, const char* destination, const std::string& level)
 {
     for (const Node* module : logging.childrenOfType("ExtFATModule"))
@@ -172,9 +172,8 @@ StatusCode setProtocol(Node& function, const std::string& protocol)
     return DONE;
 }
 
-// Assigns the protocols of a profile to the functions of a port. The profile says how many functions of the adapter use
-// each protocol. Each port gets an equal share of this number. Each protocol gets the first free functions that support
-// the protocol.
+// Assigns the protocols of a profile to the functions of a port. The profile counts the functions of the whole adapter,
+// of which each port gets an equal share.
 static void assignProtocolsToFunctions(const Node& profile, const Node& port)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");

@@ -180,9 +180,8 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
     return DONE;
 }
 
-// Compares the authentication settings of the initiator with those that the storage system requires. For one-way CHAP,
-// the name and the secret of the target must be the same in both settings. For mutual CHAP, the name and the secret of
-// the initiator must also be the same.
+// Compares the authentication settings of the initiator with those that the storage system requires. One-way CHAP
+// checks the name and the secret of the target. Mutual CHAP also checks those of the initiator.
 static StatusCode checkAuthenticationSettings(const Node& initiatorOptions, const Node& targetOptions)
 {
     const auto isSame = [&](const char* property) {

@@ -30,8 +30,7 @@ static bool removeKeyword(std::string_view& line, std::string_view word)
     return true;
 }
 
-// Reads one line. `openNodes` contains the nodes to which this line can belong: first the root, and then for each level
-// of indentation the last node that was read. The indentation of the line says to which node the line belongs.
+// Reads one line. `openNodes` contains the root, and then the last node of each level of indentation.
 static void parseLineIntoTree(std::string_view line, std::vector<Node*>& openNodes, const std::filesystem::path& folder,
                               int depth)
 {

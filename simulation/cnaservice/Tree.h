@@ -1,11 +1,10 @@
-// The data of converged adapters, in the form in which their management service presents them: a tree of nodes. Each
-// node has properties, whose values are texts.
+// The data of converged adapters, as their management service presents them: a tree of nodes with properties. The tree
+// is read from a description, such as simulation/scenarios/converged.tree.
 //
-// The tree is read from a description, such as simulation/scenarios/converged.tree. The functions in Changes.h change
-// it. Clients of the management service cannot see nodes and properties whose names begin with ".". These nodes and
-// properties describe the environment of the adapters, such as link partners and storage systems.
+// Clients of the service cannot see nodes and properties whose names begin with ".". These describe the environment of
+// the adapters, such as link partners.
 //
-// The classes do no locking. If several threads use a tree, the caller must lock it.
+// If several threads use a tree, the caller must lock it.
 #pragma once
 
 #include <cstdint>
@@ -19,10 +18,10 @@ namespace service {
 
 class Tree;
 
-// A node of the tree. Its name is its type, for example "Discovery". If its parent can have several nodes of this type,
-// a number follows, for example "Target5". In a path, there is a "/" between the names.
+// A node of the tree. Its name is its type, and a number if there can be several such nodes, for example "Target5". In
+// a path, there is a "/" between the names.
 //
-// A const node protects its properties and its list of children from changes, but not the children themselves.
+// A const node does not protect its children from changes.
 class Node {
 public:
     using Properties = std::map<std::string, std::string, std::less<>>;
@@ -46,8 +45,8 @@ public:
     Node* find(std::string_view path) const;        // returns null if there is no such node
     Node& at(std::string_view path) const;          // throws std::out_of_range if there is no such node
     Node& findOrCreateNode(std::string_view path);  // creates all nodes of the path that do not exist yet
-    // Returns the children of a type, sorted by the numbers in their names. The function returns a reference to the
-    // list of the node, and not a copy. So if a child is added or removed later, this list changes, too.
+    // Returns the children of a type, sorted by the numbers in their names. Adding or removing children later changes
+    // this list.
     const std::vector<Node*>& childrenOfType(std::string_view type) const;
     // Adds a child of this type. Its number is one higher than that of the last child of this type.
     Node& add(std::string_view type);

@@ -1,12 +1,9 @@
-// Simulates the driver calls for DH-CHAP authentication.
-//
-// All ports of an adapter share one set of configuration entries and secrets. When the driver is loaded, it restores
-// the set that was saved last.
+// Simulates the driver calls for DH-CHAP authentication. All ports of an adapter share one set of configuration entries
+// and secrets.
 //
 // Settings of a port in the scenario:
 //   authentication.secret         the local secret that the remote entities expect
-//   authentication.remote-secret  the secret that the remote entities use. It is checked only if an entry is
-//                                 bidirectional.
+//   authentication.remote-secret  the secret that the remote entities use; only checked if an entry is bidirectional
 #include <algorithm>
 #include <span>
 
@@ -92,9 +89,8 @@ struct Authentication {
     PairTable<_RM_DHCHAP_STATE> states;  // the results of the last authentications
 };
 
-// Locks the adapter, runs work(port, authentication), and returns its result. `authentication` contains the
-// configuration and the results of the adapter. If the driver was reloaded since the last call, this function first
-// restores the saved configuration.
+// Locks the adapter, runs work(port, authentication), and returns its result. If the driver was reloaded since the last
+// call, first restores the saved configuration.
 template <typename Work>
 int runWithAuthenticationData(int board, const char* call, Work work)
 {
@@ -190,8 +186,8 @@ void simulateAuthentication(const Port& port, const Entry& entry, const Secrets&
     constexpr uint32_t SECONDS_PER_MINUTE = 60;
     const bool isBidirectional = entry.flags & DHCHAP_BIDIRECTIONAL;
     state.state = DHCHAP_FAILED;
-    // The two settings contain the secrets of the remote entity: the secret that it expects from the port, and the
-    // secret that it sends itself. The authentication succeeds if the adapter has stored the same secrets.
+    // These two settings are the secrets of the remote entity. The authentication succeeds if the adapter has stored
+    // the same secrets.
     if (!isSecretEqualTo(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
         state.failureReason = REJECTED_BY_PEER;
     } else if (isBidirectional && !isSecretEqualTo(secrets.remoteSecret, port.setting("authentication.remote-secret",
@@ -213,9 +209,8 @@ void simulateAuthentication(const Port& port, const Entry& entry, const Secrets&
 int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t /*flag*/)
 {
     return runWithAuthenticationData(board, __func__, [&](Port&, Authentication& authentication) -> int {
-        // The key is usually the name of a local port, and selects the entries of this port. Two keys are special. If
-        // all bytes are zero, the first record in `config` names a local port and a remote entity, and only their entry
-        // is selected. If all bytes are 0xFF, all entries are selected.
+        // The name of a local port selects its entries. A key of zeros selects the entry for the two names in the first
+        // record of `config`. A key of 0xFF bytes selects all entries.
         const bool selectsPair = key == HBA_NAME{};
         const bool selectsAll = std::ranges::count(key.wwn, 0xFF) == sizeof key;
         if (!config || config->version != 1 || (selectsPair && config->count == 0))

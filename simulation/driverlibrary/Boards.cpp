@@ -67,9 +67,8 @@ int InitDiagEnv(KdlAdapter* table)
     return count;
 }
 
-// There are several versions of the record KdlDrvInfo. The setting "driver-info-version" of a port is the newest
-// version that its driver supports. If the caller requests a newer version, the oldest drivers, which support only
-// version 2 (KDL_DRV_INFO_NAMES), return a failure. Later drivers return the newest version that they support.
+// The setting "driver-info-version" is the newest version of KdlDrvInfo that the driver supports. If the caller
+// requests a newer version, later drivers return this version, and the oldest drivers fail.
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {

@@ -20,9 +20,8 @@ Port* findBoardPort(int board);
 
 inline constexpr int NO_COMMAND = -1;  // for recordCallAndApplyFault(): the call sends no command to the adapter
 
-// Locks the port, runs work(port), and returns its result. If a test has defined a fault for this call, this function
-// returns the result of the fault instead, and runs work(port) only if Fault::callTakesEffect is true. It returns
-// KDL_FAILED if there is no such board.
+// Locks the port, runs work(port), and returns its result, or the result of a fault that a test has defined for this
+// call. Returns KDL_FAILED if there is no such board.
 //
 //     return runOnBoard(board, __func__, [&](Port& port) { ... return KDL_OK; });
 template <typename Work>
@@ -47,8 +46,8 @@ int runOnBoard(int board, const char* call, Work work)
     return fault.result;
 }
 
-// Fills the end of a buffer, after the `size` bytes that are used, with the byte 0xA5. The real driver promises nothing
-// about these bytes. So a test fails if a program relies on them.
+// Fills the end of a buffer, after the `size` bytes that are used, with invented bytes. So a test fails if a program
+// relies on them.
 inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
 {
     constexpr int UNUSED_BYTE = 0xA5;
@@ -56,8 +55,8 @@ inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
         memset(static_cast<uint8_t*>(response) + size, UNUSED_BYTE, bufferSize - size);
 }
 
-// Fills the caller's record with the byte 0xA5. Afterwards, the simulated driver call sets the members that the real
-// driver sets. The other members stay undefined, so that a test fails if a program relies on them.
+// Fills the caller's record with invented bytes, so that a test fails if a program relies on members that the driver
+// does not set.
 template <typename Record>
 void fillWithMeaninglessBytes(Record& record)
 {
@@ -72,12 +71,11 @@ void copyTextAndFill(char (&to)[N], std::string_view text)
     fillUnusedBytes(to, strlen(to) + 1, N);
 }
 
-// Copies as many entries into the caller's list as fit. Before the call, list.count is the capacity of the list.
-// Afterwards, list.count is the number of all entries, including those that did not fit. Returns KDL_MORE_DATA if some
-// entries did not fit.
+// Copies as many entries into the caller's list as fit. list.count is first the capacity of the list, and afterwards
+// the number of all entries. Returns KDL_MORE_DATA if some did not fit.
 //
-// Some functions require a buffer that is larger than the capacity of the list. `spare` is the number of the additional
-// bytes. They are overwritten, so that a test can notice a buffer that is too small.
+// The buffer must have `spare` more bytes than the list. They are overwritten, so that a test can notice a buffer that
+// is too small.
 template <typename List, typename Entry>
 int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {

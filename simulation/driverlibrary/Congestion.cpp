@@ -1,7 +1,5 @@
-// Simulates the driver call that reads the congestion statistics of a port.
-//
-// Settings of a port in the scenario:
-//   congestion.cn, congestion.pn, congestion.li, congestion.dn   the values of the four counters
+// Simulates the congestion statistics of a port. Settings of a port in the scenario:
+//   congestion.cn, congestion.pn, congestion.li, congestion.dn   the four counters
 //   congestion-version                                           the version number in the reply
 #include "common/Bytes.h"
 #include "simulation/driverlibrary/Calls.h"

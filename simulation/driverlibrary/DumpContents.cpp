@@ -76,7 +76,7 @@ struct FirmwareLog {
 };
 
 // Locks the port, and runs work(port, log, size of the log). Returns a failure if `callerRecord` is null, or if the
-// port has no firmware log. A size of 0 means that the log is disabled.
+// port has no firmware log.
 template <typename Record, typename Work>
 int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work work)
 {
@@ -91,8 +91,8 @@ int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work wor
     });
 }
 
-// Returns the number of bytes that the firmware has written after the byte at `offset`. The buffer is a ring buffer:
-// when it is full, new bytes overwrite the oldest ones. `newestOffset` is the offset of the newest byte.
+// Returns the number of bytes that the firmware has written to the ring buffer after the byte at `offset`.
+// `newestOffset` is the offset of the newest byte.
 uint64_t getAgeOfLogByte(uint32_t offset, uint32_t newestOffset, uint32_t bufferSize)
 {
     return (uint64_t{newestOffset} + bufferSize - offset) % bufferSize;

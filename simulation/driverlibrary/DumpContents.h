@@ -1,15 +1,14 @@
 // The memory and the logs of simulated adapters, which programs store in dumps. Each byte is calculated from its
-// address or from its position in the log. So nothing has to be stored, and a test can calculate what a dump must
-// contain.
+// address or position, so a test can calculate what a dump must contain.
 //
-// Settings of a port in the scenario:
+// Settings of a port in the scenario (all sizes are in bytes):
 //   dump-table          0 if an adapter below SLI-4 has no table of the memory regions to dump
-//   event-log-size      size of the event log in the flash of a Pellix adapter, in bytes
-//   event-log-piece     maximum number of bytes that one command can read from the event log
-//   firmware-log-size   size of the driver's buffer for the firmware log, in bytes; 0 if the log is disabled
-//   firmware-log-burst  number of bytes that the firmware writes during a capture
-//   firmware-log-piece  maximum number of bytes that one call can read from the firmware log
-//   dump-size           size of the next firmware dump of an SLI-4 adapter, in bytes (see ObjectStore.h)
+//   event-log-size      size of the event log in the flash of a Pellix adapter
+//   event-log-piece     maximum size of a read from the event log
+//   firmware-log-size   size of the driver's buffer for the firmware log; 0 if the log is disabled
+//   firmware-log-burst  size of the data that the firmware writes during a capture
+//   firmware-log-piece  maximum size of a read from the firmware log
+//   dump-size           size of the next firmware dump of an SLI-4 adapter (see ObjectStore.h)
 #pragma once
 
 #include <cstdint>
@@ -20,9 +19,8 @@ namespace sim {
 
 // ---- The memory of adapters below SLI-4
 
-// Addresses in the memory of the adapter. The firmware stores a table of the memory regions that a dump must contain.
-// Two words of the memory are pointers: the word at DUMP_TABLE_POINTER contains the address of the table, and the word
-// at DUMP_REGION_POINTER contains the address of one of the regions.
+// Addresses in the memory of the adapter. The words at the two pointers contain the address of a table of the memory
+// regions for a dump, and the address of one of these regions.
 inline constexpr uint32_t DUMP_TABLE_POINTER = 0x654, DUMP_TABLE_ADDRESS = 0x3000;
 inline constexpr uint32_t DUMP_REGION_POINTER = 0x3800, POINTED_REGION_ADDRESS = 0x830000;
 inline constexpr uint32_t DUMPED_MEMORY = 0x800000, DUMPED_MEMORY_END = 0x900000;  // contains the regions
@@ -46,9 +44,8 @@ constexpr uint32_t dumpedWord(int board, uint32_t address)
 {
     return address * 0x9E3779B1 + static_cast<uint32_t>(board);
 }
-// Returns the word at an address of the adapter's memory. This is a word of DUMP_TABLE, the pointer at
-// DUMP_TABLE_POINTER or DUMP_REGION_POINTER, or a word of the dumped memory (see dumpedWord()). Returns 0 for all other
-// addresses, and for SLI-4 adapters, which do not have this memory.
+// Returns the word at an address of the adapter's memory. Returns 0 for addresses without a simulated content, and for
+// SLI-4 adapters, which do not have this memory.
 uint32_t readAdapterMemoryWord(const Port& port, uint32_t address);
 
 // ---- Logs

@@ -1,8 +1,5 @@
-// Simulates the driver calls for FCoE ports. They read and change the FIP parameters, and read the Fibre Channel
-// forwarders (FCFs) and the QoS link speed.
-//
-// Settings of a port in the scenario:
-//   forwarders      number of forwarders that the port finds while its link is up
+// Simulates the driver calls for FCoE ports. Settings of a port in the scenario:
+//   forwarders      number of Fibre Channel forwarders (FCFs) that the port finds while its link is up
 //   qos-link-speed  the port's share of the link, in units of 10 Mbit/s
 #include "simulation/driverlibrary/Calls.h"
 
@@ -50,8 +47,8 @@ KdlFcf makeForwarder(uint8_t number)
     return fcf;
 }
 
-// Returns whether the port may log in through this forwarder. If the connect list is empty, all forwarders are allowed.
-// Otherwise the list has one entry, and the forwarder must belong to the fabric and to the switch in this entry.
+// Returns whether the port may log in through this forwarder. An empty connect list allows all forwarders. Otherwise
+// the forwarder must match the only entry of the list.
 bool isForwarderAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
 {
     const bool matchesFabric = !(connect.flags & MATCH_FABRIC) || connect.fabric == fcf.fabric;

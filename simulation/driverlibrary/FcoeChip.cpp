@@ -1,7 +1,5 @@
-// Simulates the FCoE chip. Programs send commands to the chip with KDL_SendZozoviCommand().
-//
-// Commands and responses consist of little-endian words of 32 bits. The first word of a command is its code. The first
-// word of a response is the status.
+// Simulates the FCoE chip. Commands and responses consist of little-endian words of 32 bits. The first word is the code
+// of the command, or the status of the response.
 #include "simulation/adapters/FcoeChip.h"
 
 #include <map>
@@ -167,9 +165,8 @@ ChipStatus accessChipMemory(Exchange& exchange, MemoryAccess access)
     return CHIP_OK;
 }
 
-// Adds `count` counters to the response, and then zeros until the response has `paddedCount` elements. A counter has 64
-// bits. The upper half is the code of the command, and the lower half is 1000 * source + position. The source is the
-// number of the port or interface. So all counters are different, and a test notices if a program confuses two of them.
+// Adds `count` counters to the response, and then zeros until the response has `paddedCount` elements. All counters are
+// different, so a test notices if a program confuses two of them.
 ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count, uint32_t paddedCount)
 {
     const uint32_t command = exchange.commandCode(), source = exchange.firstArgument();
@@ -220,8 +217,8 @@ uint16_t getNextLogWriteIndex(const Exchange& exchange, const Log& log)
     return exchange.isDamaged("log-head") ? log.entries : uint16_t(countLogLines(exchange) % log.entries);
 }
 
-// Adds all entries of a log to the response. The log is a ring buffer: when all entries are used, a new line overwrites
-// the oldest one. An entry contains the name of the log and the number of the line, for example "events 0".
+// Adds all entries of a log to the response. When all entries are used, a new line overwrites the oldest one. An entry
+// is a text such as "events 0".
 ChipStatus addLogEntriesToResponse(Exchange& exchange, const Log& log)
 {
     std::vector<std::string> texts(log.entries);
@@ -281,9 +278,8 @@ ChipStatus readDiagnosticLog(Exchange& exchange)
     return CHIP_OK;
 }
 
-// ---- Settings. The chip reports two values for each setting: the configured value, and the value that is in use. The
-// switch determines the values in use. This simulation reports constants for them, which differ from the configured
-// values. So a test notices if a program confuses a configured value with a value in use.
+// ---- Settings. The chip reports the configured value of each setting, and the value in use. Here, the values in use
+// are constants, so a test notices if a program confuses both.
 
 ChipStatus readChipSettings(Exchange& exchange)
 {
@@ -341,8 +337,8 @@ ChipStatus readPriorityGroups(Exchange& exchange)
     constexpr uint32_t MAX_GROUPS = 8, IS_IN_SYNC = 1;
     exchange.add({MAX_GROUPS, IS_IN_SYNC});
 
-    // The groups in use: 8 bytes with a bit mask of the priorities in each group, and 8 bytes with the bandwidth of
-    // each group in percent. These groups do not depend on the configured groups.
+    // The groups in use are constants: a bit mask of the priorities in each group, and then the bandwidth of each group
+    // in percent.
     constexpr uint32_t GROUPS_IN_USE = 2;
     exchange.add({GROUPS_IN_USE});
     exchange.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});

@@ -1,11 +1,10 @@
 // The handlers of mailbox commands and configuration commands. A handler simulates what an adapter does when it
-// receives the command. Each command has one handler. A file registers its handlers with static objects:
+// receives the command. Static objects register the handlers:
 //
-//     // Mailbox command 0x17: memory and configuration regions.
 //     static uint16_t dumpMemory(sim::Port& port, sim::Mailbox& mailbox) { ... return MAILBOX_OK; }
 //     static const sim::MailboxHandler dump(0x17, dumpMemory);
 //
-// A handler of a mailbox command returns the mailbox status (see Status.h). The port is locked while a handler runs.
+// The port is locked while a handler runs.
 #pragma once
 
 #include <cstdint>
@@ -14,8 +13,8 @@
 
 namespace sim {
 
-// A copy of the caller's mailbox. Its numbers are little-endian. Bytes that the caller did not send are 0. A handler
-// reads the command from the mailbox, and then writes the reply into it.
+// A copy of the caller's mailbox, in which a handler replaces the command by the reply. Numbers are little-endian.
+// Bytes that the caller did not send are 0.
 struct Mailbox {
     uint8_t* bytes;
     size_t size;               // at least 256
@@ -35,8 +34,7 @@ struct MailboxHandler {
     MailboxHandler(uint8_t command, MailboxFunction function);
 };
 
-// The request and the response of a configuration command, which mailbox command 0x9B contains. Both have a header of
-// 16 bytes and a payload. Handlers use only the payloads. SliConfig.cpp reads and writes the headers.
+// The payloads of a configuration command and of its response, which mailbox command 0x9B contains.
 //
 // If the handler returns a response status other than 0, the mailbox status is MAILBOX_FAILED.
 struct ConfigCommand {

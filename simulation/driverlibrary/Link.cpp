@@ -80,8 +80,8 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
     });
 }
 
-// If the port is in an arbitrated loop, the scenario lists the addresses in this loop: "loop-map = EF E8 01". The
-// reported map consists of the number of addresses, followed by the addresses.
+// The scenario lists the addresses in an arbitrated loop: "loop-map = EF E8 01". The reported map begins with the
+// number of addresses.
 int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
@@ -138,8 +138,8 @@ int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
         KdlTrunkInfo response;
         fillWithMeaninglessBytes(response);
         response.linkMasks = getTrunkLinkBits(port, trunks);
-        // The speed of a trunk is the sum of the speeds of its links. If the adapter supports trunks, but this port now
-        // has none, `linkMask` is 0, and the port uses one link.
+        // The speed of a trunk is the sum of the speeds of its links. If the port has no trunk, `linkMask` is 0, and
+        // the port uses one link.
         const int linkCount = std::max(1, __builtin_popcount(trunks.linkMask));
         response.speed = convertTrunkSpeedToDriverCode(port->speed * static_cast<uint32_t>(linkCount));
         memcpy(info, &response, WRITTEN_SIZE);

@@ -1,10 +1,9 @@
-// Simulates tests that send data, receive the same data, and compare them: the loopback of a port, the PCI loopback
-// (mailbox command 0x84), and the request ECHO to a remote port.
+// Simulates the loopback of a port, the PCI loopback (mailbox command 0x84), and the request ECHO to a remote port.
 //
 // Settings of a port in the scenario:
 //   loopback-plug     1 if a loopback plug is in the port
 //   spoiled-byte      index of a byte that is received with a wrong value
-//   echo-rejected-by  index of the target that does not support ECHO; the default is 1, the second target
+//   echo-rejected-by  index of the target that does not support ECHO; the default is 1
 #include "common/Bytes.h"
 #include "simulation/adapters/FcPort.h"
 #include "simulation/adapters/LinkTests.h"
@@ -22,8 +21,8 @@ bool isAdapterOperational(const Port& port)
     return getCurrentAdapterState(port) == AdapterState::Online && !port->overheated;
 }
 
-// Copies the sent data to the buffer for the received data. By default, both are equal. The setting "spoiled-byte"
-// simulates an error of the transmission: the byte with this index is received with a wrong value.
+// Copies the sent data to the buffer for the received data. The setting "spoiled-byte" simulates an error of the
+// transmission.
 void sendAndReceiveData(const Port& port, void* received, const void* sent, size_t length)
 {
     constexpr uint64_t NO_BYTE = UINT64_MAX;
@@ -34,9 +33,8 @@ void sendAndReceiveData(const Port& port, void* received, const void* sent, size
         static_cast<uint8_t*>(received)[spoiledByte] ^= CHANGED_BIT;
 }
 
-// Adds the frames of a test to the statistics of the port. In a test, the port receives the data that it has sent. So
-// the counters for sent frames and for received frames increase by the same number. A counter with a negative value
-// does not change: this value means that the driver does not support the counter.
+// Adds the frames of a test to the statistics of the port, which sends and receives them. Negative counters do not
+// change, because the driver does not support them.
 void addTestDataToStatistics(const Port& port, uint32_t length)
 {
     constexpr uint32_t FRAME_SIZE = 2048;
@@ -62,8 +60,8 @@ int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
     return KDL_OK;
 }
 
-// Copies the transmit buffer to the receive buffer. Both are buffers of the calling process. For each of them, the
-// mailbox contains a word with the length in its lower 24 bits, and an address of 64 bits.
+// Copies the transmit buffer to the receive buffer. Both belong to the calling process. The mailbox contains the length
+// of each buffer, in 24 bits, and its address.
 uint16_t runBusLoopback(Port& port, Mailbox& mailbox)
 {
     constexpr size_t TRANSMIT = 8, RECEIVE = 20;

@@ -1,5 +1,5 @@
-// Simulates the driver calls for optimised access storage (OAS). The driver has a list of LUNs whose commands have
-// priority. It also has a configured list, which replaces the current list when the driver is loaded.
+// Simulates the driver calls for optimised access storage (OAS): the LUNs in a list have priority. A configured list
+// replaces this list when the driver is loaded.
 #include <algorithm>
 
 #include "simulation/adapters/Control.h"
@@ -64,9 +64,8 @@ int checkOasArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* tar
     return findTarget(port, target->wwn) ? int{KDL_OK} : KDL_OAS_TARGET_UNKNOWN;
 }
 
-// Returns the setting of a LUN. `whichList` is KDL_OAS_CURRENT for the setting in the current list, or
-// KDL_OAS_CONFIGURED for the setting in the configured list. If the LUN has no entry, this function adds one. It
-// returns null if the target has no such LUN, or if the list is full.
+// Returns the setting of a LUN in one of the lists (KDL_OAS_CURRENT or KDL_OAS_CONFIGURED). Adds an entry if there is
+// none. Returns null if the target has no such LUN, or if the list is full.
 OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t whichList)
 {
     const bool lunExists = std::ranges::any_of(luns(port, *findTarget(port, target.wwn)), [&](const Lun& candidate) {
@@ -89,8 +88,8 @@ OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun
     return &entry->settings[whichList];
 }
 
-// Some tests need long lists. For them, this function adds invented entries. The setting "oas.entries" is their number.
-// Their LUNs begin at MAX_LUNS, so that they differ from the LUNs of the simulated targets.
+// Adds invented entries for tests that need long lists. The setting "oas.entries" is their number. Their LUNs differ
+// from those of the simulated targets.
 void addDummyOasEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 {
     const uint32_t count = static_cast<uint32_t>(port.getNumericSetting("oas.entries"));

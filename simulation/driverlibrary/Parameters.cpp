@@ -1,11 +1,10 @@
 // Simulates the driver's parameters. The driver reads their values from a configuration file when it is loaded:
 //
-//   drivers up to version 7  /etc/frfc.conf, with lines such as "int frfc_NAME = VALUE;". A line with the name
-//                            frfcN_NAME applies only to the port with the driver instance N.
+//   drivers up to version 7  /etc/frfc.conf, with lines such as "int frfc_NAME = VALUE;"
 //   later drivers            a modprobe file, with lines such as "options frfc frfc_NAME=VALUE ..."
 //
 // Settings of a port in the scenario:
-//   port-parameter  name of a parameter that gets the flag PORT, so that it can be set for a single port
+//   port-parameter  name of a parameter that can be set for a single port
 //   frame-priority  1 if the driver supports priorities of frames (SLI-4 ports only)
 #include <algorithm>
 #include <cstdlib>
@@ -83,8 +82,8 @@ std::string replaceHyphensByUnderscores(std::string name)
     return name;
 }
 
-// Reads the number after "KEY =" in a line. Returns false if the line does not contain the key, or contains it only as
-// a part of a longer name. Also returns false if the number is negative.
+// Reads the number after "KEY =" in a line. Returns false if the line does not contain the whole key, or if the number
+// is negative.
 bool readNumberAfterKey(const std::string& line, const std::string& key, uint32_t& value)
 {
     const auto isName = [](char c) { return isalnum(static_cast<unsigned char>(c)) || c == '_'; };
@@ -99,8 +98,8 @@ bool readNumberAfterKey(const std::string& line, const std::string& key, uint32_
     return number >= 0;  // for a single port, -1 means that the port uses the value of all ports
 }
 
-// Returns the lines that can contain parameters, without their comments. Old drivers have a file of their own. Later
-// drivers share the modprobe file with other drivers, so only the lines with OPTIONS are for this driver.
+// Returns the lines that can contain parameters, without their comments. Later drivers share the file with other
+// drivers, so only the lines with OPTIONS count.
 std::vector<std::string> readConfigurationLines(const Port& port)
 {
     const bool isOldDriver = atoi(port->driverVersion) <= LAST_OLD_VERSION;
@@ -117,7 +116,7 @@ std::vector<std::string> readConfigurationLines(const Port& port)
 }
 
 // Returns the value of a parameter in the configuration file, or its default value. A line for this port has priority
-// over a line for all ports. Values that are not allowed are ignored.
+// over other lines.
 uint32_t findConfiguredParameterValue(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
 {
     const std::string name = replaceHyphensByUnderscores(parameter.name);

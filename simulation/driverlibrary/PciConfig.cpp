@@ -1,7 +1,4 @@
-// Simulates the PCI configuration space of a port: its header and its list of capabilities. An adapter with PCI Express
-// also has extended capabilities, which begin at byte 256.
-//
-// Settings of a port in the scenario:
+// Simulates the PCI configuration space of a port. Settings of a port in the scenario:
 //   pci-express             0 for an adapter with a conventional PCI bus
 //   pcie-speed, pcie-lanes  generation and width of the PCI Express link
 //   secure-firmware         1 if the adapter runs only signed firmware

@@ -11,9 +11,8 @@ using namespace sim;
 
 namespace {
 
-// Sizes and offsets in the records FCP_CMND and FCP_RSP, which are the command and the response of SendFcpCmd(). The
-// numbers in these records are big-endian, except for the length of the sense data, which the driver converts to
-// little-endian.
+// Sizes and offsets in the command (FCP_CMND) and the response (FCP_RSP) of SendFcpCmd(). All numbers are big-endian,
+// except for the length of the sense data.
 constexpr size_t FCP_COMMAND_SIZE = 32;
 constexpr size_t FCP_COMMAND_BLOCK = 12;
 constexpr size_t FCP_STATUS = 11;
@@ -22,9 +21,8 @@ constexpr size_t FCP_SENSE = 32;
 
 constexpr uint32_t LUN_LIST_HEADER = 8;
 
-// Copies as many bytes as fit into the caller's buffer. Before the call, `length` is the size of this buffer.
-// Afterwards, it is the number of copied bytes. The rest of the buffer then contains meaningless bytes, see
-// fillUnusedBytes().
+// Copies as many bytes as fit into the caller's buffer. `length` is first the size of this buffer, and afterwards the
+// number of copied bytes.
 template <typename Bytes>
 void copyToCaller(void* to, uint32_t* length, const Bytes& from)
 {
@@ -43,12 +41,10 @@ struct Buffers {
     uint32_t* senseLength;
 };
 
-// Sends a SCSI command to a target that the initiator finds. Returns KDL_OK, or KDL_SCSI_UNDERRUN if the reply contains
-// less data than the caller's buffer can hold. A check condition also counts as a success of the call: the caller then
-// receives sense data instead of data, so the result is KDL_SCSI_UNDERRUN.
+// Sends a SCSI command to a target that the initiator finds. Returns KDL_SCSI_UNDERRUN if the reply contains less data
+// than the caller's buffer can hold, or only sense data.
 //
-// If the scenario contains "unit-attention = 1", targets report a unit attention for every command, as they do after a
-// reset.
+// With the setting "unit-attention = 1", targets report a unit attention for every command.
 int sendScsiCommandToTarget(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* targetName,
                             uint32_t lun, const ScsiCommand& command, const Buffers& buffers)
 {
@@ -97,7 +93,7 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
                                 {data, dataLength, sense, senseLength});
     const bool hasFailed = result != KDL_OK && result != KDL_SCSI_UNDERRUN;
     // The reply normally begins with the length of the whole list. But a test can replace the reply by data that are
-    // too short to contain this length. Then there is nothing to compare with the size of the buffer.
+    // too short for this length.
     const bool hasNoListLength = bufferSize >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER;
     if (hasFailed || hasNoListLength)
         return result;

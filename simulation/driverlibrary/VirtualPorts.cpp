@@ -1,13 +1,11 @@
-// Simulates the driver calls that create, remove and list virtual ports, and that list the targets of a virtual port.
-//
-// Settings of a port in the scenario:
+// Simulates the driver calls for virtual ports. Settings of a port in the scenario:
 //   npiv                      0 if a parameter of the driver disables virtual ports
 //   npiv-lacks                KDL_NPIV_ bits of conditions that are not fulfilled
 //   virtual-port-login-reads  how often a program can read the attributes of a new virtual port before its login ends
 //   virtual-port-login-state  state of a virtual port during its login: 0 or 7
 //   virtual-port-state        state of a virtual port after its login
 //   fabric-address-flags      flags of the services of the fabric in the list of nodes
-//   flagged-address           fabric address of a node that the driver marks with the flag NO_TARGET
+//   flagged-address           fabric address of a node with the flag NO_TARGET
 #include "simulation/adapters/VirtualPorts.h"
 
 #include "common/Bytes.h"
@@ -31,9 +29,8 @@ constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;
 constexpr uint32_t ALL_READY = 0xFF;
 
-// The login of the newest virtual port to the fabric. A real login takes some time. The simulated login ends after a
-// program has read the attributes of the virtual port several times. So tests do not depend on the speed of the
-// machine.
+// The login of the newest virtual port to the fabric. It ends after a number of reads, so that tests do not depend on
+// the speed of the machine.
 struct Login {
     HBA_NAME wwpn;
     uint64_t readsUntilEnd;  // how often KDL_VPGetAttrib() still has to be called until the login ends

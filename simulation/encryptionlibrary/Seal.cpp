@@ -22,11 +22,8 @@ ENTRY State* Seal_GetSimulationState()
     return &state;
 }
 
-// Carries out a call of an exported function: runs `work` with the state locked, and returns its result. If `work`
-// returns nothing, the result is DONE. If a test has set a failure for this function, the failure is returned, and
-// `work` does not run.
-//
-// `exportedFunction` is the name of the function that calls this one. The compiler supplies this name.
+// Runs `work` with the state locked, and returns its result, or DONE if `work` returns nothing. If a test has set a
+// failure for the calling function (`exportedFunction`), returns this failure instead.
 static int32_t runCallOrSimulateFault(auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const std::lock_guard guard(lock);
@@ -45,8 +42,7 @@ static int32_t runCallOrSimulateFault(auto work, const char* exportedFunction = 
 
 // ---- Fields
 
-// The field of a name consists of two parts: a number of 4 bytes, which is the length of the name, and the space for
-// the name itself. The name has no terminating zero.
+// The field of a name begins with the length of the name, a number of 4 bytes. The name has no terminating zero.
 static constexpr size_t NAME_LENGTH_SIZE = 4;
 // How much space the fields have for different names, in bytes.
 static constexpr size_t LUN_NAME_WIDTH = 128, ADAPTER_NAME_WIDTH = 1024, KEY_NAME_WIDTH = 1024;
@@ -82,9 +78,8 @@ static void fillBytesWithOffsets(uint8_t* record, size_t begin, size_t end)
         record[offset] = uint8_t(offset);
 }
 
-// Writes an entry for each item of `all` into the caller's list. Before the call, `count` contains the capacity of the
-// list, and afterwards the number of items. If the list is too small, the function writes no entries, and returns
-// MORE_DATA.
+// Writes an entry for each item of `all` into the list, and their number to `count`. If the capacity in `count` is too
+// small, writes no entries, and returns MORE_DATA.
 static int32_t writeCountAndEntries(void* count, uint8_t* list, size_t entrySize, const auto& all, auto put)
 {
     const bool fits = int32_t(all.size()) <= loadLe<int32_t>(count);
@@ -174,8 +169,7 @@ ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 // ---- LUNs
 
 // Like runCallOrSimulateFault(), but runs work(lun) with the LUN whose name is in the record. Returns UNKNOWN_OBJECT if
-// there is no such LUN. `exportedFunction` is the name of the calling function. runCallOrSimulateFault() uses it to
-// find a failure that a test has set for this function.
+// there is no such LUN.
 static int32_t runOnLun(const uint8_t* record, auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const auto findAndWork = [&]() -> int32_t {
@@ -228,8 +222,8 @@ ENTRY int32_t RizSec_GetELunStatus(const uint8_t* record, uint32_t* status)
     });
 }
 
-// Describes the encrypted LUN ("ELun") whose name is in `record`. The description in `info` contains some numbers, the
-// text that RizSec_AssociateELun() has set, and a list of the parts of the LUN. Each simulated LUN has two parts.
+// Describes an encrypted LUN ("ELun"): some numbers, the text that RizSec_AssociateELun() has set, and a list of its
+// parts. Each simulated LUN has two parts.
 ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 {
     constexpr size_t ASSOCIATION = 4, ASSOCIATION_WIDTH = 256, PART_COUNT = 292, PARTS = 296;
@@ -291,8 +285,8 @@ ENTRY int32_t RizSec_StopELunMigration(const uint8_t* lun)
     return changeMigrationState(lun, {RUNNING, PAUSED}, STOPPED);
 }
 
-// Offsets in the record of a migration, and the size of this record. It contains the name of the LUN, the state of the
-// migration, and then further numbers, for which this library invents values.
+// Offsets in the record of a migration, and its size. The record begins with the name of the LUN. The numbers after the
+// state are invented.
 static constexpr size_t MIGRATION_STATE = 132, MIGRATION_NUMBERS = 136, MIGRATION_SIZE = 184;
 
 // Lists the migrations of all LUNs. If `record` is not null, lists only the migration of the LUN in this record.

@@ -1,5 +1,5 @@
-// A simulated library for the management of encrypted LUNs. It does not encrypt anything: it only stores adapters,
-// LUNs, migrations, keys and settings in the memory of the process. A test can read and change this state:
+// A simulated library for the management of encrypted LUNs. It does not encrypt anything. A test can read and change
+// its state:
 //
 //     seal::State& state = seal::getStateOfInstalledLibrary();
 //     state.failures["ShredELun"] = -7;  // RizSec_ShredELun() returns -7

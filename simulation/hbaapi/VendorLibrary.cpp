@@ -127,11 +127,12 @@ HBA_HANDLE openAdapter(char* name)
     if (hasNoEffect)
         return HBA_HANDLE_INVALID;
 
-    // What happens if a program opens an adapter twice depends on the vendor library. The setting "hba.handles" of the
-    // port selects what this library does:
-    //   (none)   both calls return the same handle, and the first call of HBA_CloseAdapter() closes it
-    //   counted  both calls return the same handle, and the second call of HBA_CloseAdapter() closes it
-    //   own      each call returns a new handle
+    // Vendor libraries differ if a program opens an adapter twice. The setting "hba.handles" of the port selects what
+    // happens:
+    //
+    //     (none)   both calls return the same handle, and the first HBA_CloseAdapter() closes it
+    //     counted  both calls return the same handle, and the second HBA_CloseAdapter() closes it
+    //     own      each call returns a new handle
     const std::string handles = port->setting("hba.handles");
     std::lock_guard lock(g_mutex);
     for (auto& [usedHandle, adapter] : g_openAdapters)
@@ -158,8 +159,8 @@ void closeAdapter(HBA_HANDLE handle)
     const auto found = g_openAdapters.find(handle);
     if (found == g_openAdapters.end())
         return;
-    // Usually, the first close makes the handle invalid, even if the program has opened the adapter several times. Only
-    // a counted handle stays valid until the last close. The comment in openAdapter() explains how a test selects this.
+    // A counted handle stays valid until the last close. All other handles become invalid with the first close (see
+    // openAdapter()).
     OpenAdapter& adapter = found->second;
     --adapter.openCount;
     if (!adapter.isCounted || adapter.openCount == 0)
@@ -205,9 +206,8 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     sim::Fault fault;
     const bool mustFail = sim::recordCallAndApplyFault((*port)->board, call, NO_COMMAND, fault);
 
-    // If a test has injected a fault with the result HBA_STATUS_ERROR_STALE_DATA, all later calls with this handle also
-    // fail with this status, until the program calls HBA_RefreshInformation(). Only a call with another fault returns
-    // the result of that fault.
+    // After a fault with the result HBA_STATUS_ERROR_STALE_DATA, all calls with this handle return this status, until
+    // the program calls HBA_RefreshInformation(). The result of another fault has priority.
     bool isStale = false;
     runWithOpenAdapter(handle, [&](OpenAdapter& adapter) {
         if (mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA)

@@ -1,7 +1,5 @@
-// The simulated vendor library for the HBA API. Programs call the HBA API library of the SNIA. The SNIA library loads
-// this vendor library, and calls its functions through a table.
-//
-// Each file of this folder contains functions for one subject, and adds them to the table:
+// The simulated vendor library for the HBA API. The HBA API library of the SNIA loads this library, and calls its
+// functions through a table. Each file of this folder adds functions to the table:
 //
 //     static HBA_STATUS getPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTATISTICS* statistics)
 //     {
@@ -9,8 +7,6 @@
 //     }
 //     static const ApiFunctions statisticsFunctions(
 //         [](HBA_ENTRYPOINTSV2& table) { table.GetPortStatisticsHandler = getPortStatistics; });
-//
-// For a function that is not in the table, the SNIA library returns HBA_STATUS_ERROR_NOT_SUPPORTED.
 #pragma once
 
 #include <cstring>
@@ -28,12 +24,10 @@ struct ApiFunctions {
     explicit ApiFunctions(void (*addEntries)(HBA_ENTRYPOINTSV2& table));
 };
 
-// Carries out a call of the HBA API: runs work(port) with the port locked, and returns its result. `call` is the name
-// of the API function. Returns HBA_STATUS_ERROR_INVALID_HANDLE if the handle is not open.
+// Carries out a call of the HBA API: runs work(port) with the port locked, and returns its result. Returns
+// HBA_STATUS_ERROR_INVALID_HANDLE if the handle is not open.
 //
-// If a test has injected a fault for this call (see simulation/adapters/Faults.h), the function returns the result of
-// the fault. After the result HBA_STATUS_ERROR_STALE_DATA, all calls with this handle also return this status, until
-// the program calls HBA_RefreshInformation().
+// If a test has injected a fault for the function `call`, returns the result of the fault.
 HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work);
 
 // Like runOnAdapter(), for API functions whose arguments contain both the handle and the name of the port. Returns
@@ -41,8 +35,8 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
                      const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// Fills the space after the terminating zero of each text with invented bytes. In a real vendor library, these bytes
-// can have any value. So a test fails if a program relies on zeros there.
+// Fills the space after the terminating zero of each text with invented bytes. So a test fails if a program expects
+// zeros there.
 template <typename... Texts>
 void simulateUndefinedBytesAfterTexts(Texts&... texts)
 {

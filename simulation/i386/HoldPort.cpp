@@ -1,10 +1,9 @@
-// The program holdport acquires the semaphore of a port. The port does not have to exist. Tests use this program to
-// check that 32-bit and 64-bit programs respect each other's semaphores.
+// The program holdport acquires the semaphore of a port, which does not have to exist. Tests use this program to check
+// that 32-bit and 64-bit programs respect each other's semaphores.
 //
 //     holdport keep        prints "held", and keeps the semaphore until the process is killed
 //     holdport try         prints the status of acquiring the semaphore
-//     holdport turns FILE  starts two threads. Each of them acquires the semaphore 200 times, and each time increases
-//                          the number in the file by 1. If the semaphore works, no increase is lost
+//     holdport turns FILE  two threads increase the number in the file, 200 times each. No increase may be lost
 #include <unistd.h>
 
 #include <cstdio>
@@ -17,8 +16,8 @@
 
 static constexpr SemaphorePort PORT = {{{0x10, 0, 0, 0, 0, 0, 0, 1}}, "S1", 200};
 
-// Adds 1 to the number in the file, 200 times. The function acquires the semaphore of the port before each addition,
-// and releases it afterwards, so that other threads and processes get their turns, too.
+// Adds 1 to the number in the file, 200 times. Acquires the semaphore for each addition, so that other threads and
+// processes get their turns.
 static void incrementNumberInFileRepeatedly(const char* file)
 {
     constexpr int TURNS = 200;

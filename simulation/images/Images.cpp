@@ -41,8 +41,8 @@ void updateChecksum(std::string& file, size_t offset, size_t size)
     putWord(file, offset + checksumAt, calculateImageChecksum(bytes.substr(0, checksumAt)));
 }
 
-// Replaces the last four bytes by a checksum. If there is a key, also signs the firmware: replaces the bytes before the
-// checksum by a key block, which contains a digest of the firmware and the name of the key.
+// Writes the checksum into the last four bytes. If there is a key, also writes a digest of the firmware and the name of
+// the key before the checksum.
 static void writeSignatureAndChecksum(std::string& bytes, KeyIndex key)
 {
     if (key) {
@@ -79,9 +79,8 @@ ProgramId getProgramId(const Program& program)
     return {first, second};
 }
 
-// Creates a program. If the program is signed, it contains a key block, and the signed data include the first bytes of
-// this block: `signedKeyBytes` is their number. The header of the program contains the offset at which the signed data
-// end.
+// Creates a program. If the program is signed, the signed data include the first `signedKeyBytes` bytes of its key
+// block.
 static std::string createProgramBytes(const Program& program, size_t signedKeyBytes)
 {
     const ProgramId id = getProgramId(program);
@@ -129,10 +128,9 @@ static std::string createFlashAreaImage(Area area, uint32_t flashAddress, uint32
 {
     constexpr size_t FILE_TYPE_AT = 8, EXIT_AT = 16, BODY_SIZE_AT = 20, FLASH_ADDRESS_AT = 40, AREA_SIZE_AT = 44,
                      VERSION_AT = 56;
-    // Some words of the header are instructions of an ARM processor, because the format was designed for executable
-    // files. Here, these words only serve as marks: the first word marks an image, and the word at FILE_TYPE_AT
-    // contains the number of the area. This word is an instruction that copies a register to itself. The number of the
-    // area takes the place of the register number, so the word contains it twice.
+    // Some words of the header are ARM instructions, because the format was designed for executable files. Here, they
+    // only serve as marks. The instruction at FILE_TYPE_AT copies a register to itself, so it contains the number of
+    // the area twice.
     constexpr uint32_t NO_OPERATION = 0xE1A00000, EXIT_INSTRUCTION = 0xEF000000;
     constexpr size_t FLASH_BLOCK = 0x10000;
     const auto areaNumber = static_cast<uint32_t>(area);
@@ -169,8 +167,8 @@ std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key,
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x120000;
-    // These images have an additional word before the first program. A program begins with its length. The highest bit
-    // of the additional word is set, so that readers do not take the word for the length of a program.
+    // These images have an additional word before the first program. Its highest bit is set, so that readers do not
+    // take the word for the length of a program.
     constexpr uint32_t ADDITIONAL_WORD = 0xFF00001F;
     // The header of the image always contains the type of SLI-2 programs, whatever programs follow.
     const uint32_t typeIdAndVersion = makeProgramIdWord(ProgramType::Sli2, id, version);
@@ -211,16 +209,16 @@ std::string joinImages(const std::vector<std::string>& images)
     return file + makeBigEndianWord(calculateImageChecksum(file));
 }
 
-// Creates the content of a .dwc file, which contains programs, for adapters whose flash is not divided into areas.
-// Unlike a normal .dwc file, it has no version of its own: each program contains its version.
+// Creates a .dwc file for adapters whose flash is not divided into areas. Unlike a normal .dwc file, it has no version
+// of its own.
 std::string createDwcImageForFlashWithoutAreas(const std::vector<Program>& programs, uint32_t programsAddress)
 {
     constexpr uint32_t NO_VERSION = 0;
     return createFlashAreaImage(Area::Programs, programsAddress, NO_VERSION, joinPrograms(programs));
 }
 
-// Creates the content of a .awc file for adapters whose flash is not divided into areas. There, the programs follow the
-// kernel directly. So unlike a normal .awc file, this file contains the kernel and the programs.
+// Creates a .awc file for adapters whose flash is not divided into areas. There, the programs follow the kernel
+// directly, so this file contains both.
 std::string createKernelAndProgramsImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
                                          uint32_t programsAddress)
 {

@@ -1,9 +1,6 @@
-// Creates firmware files for simulated adapters. Tests and the program makeimage use these functions. Each function
-// returns the content of a file:
+// Creates firmware files for simulated adapters. Each function returns the content of a file:
 //
 //     folder.write("new.all", sim::image::createCompleteFirmwareFile(0xF100, {.version = "2.10a3"}));
-//     folder.write("new.grp", sim::image::createSli4FirmwareImage(0xE200, "14.2.1.7"));
-//     folder.write("odd.dwc", sim::image::createDwcImage(0x73, "2.10a3", {{sim::ProgramType::Sli2, 0x73, "2.10a3"}}));
 #pragma once
 
 #include <optional>
@@ -39,9 +36,8 @@ std::string createBootCodeImage(uint8_t id, const std::string& version, uint16_t
 std::string createLoaderImage(uint8_t id, const std::string& version, KeyIndex key = {});
 std::string joinImages(const std::vector<std::string>& images);  // creates a .all file
 
-// Some families have a flat flash. It has no areas: the kernel is at its beginning, and all programs follow from the
-// address `programsAddress` on. For these families, a DWC image contains only the programs, and an AWC image contains
-// the kernel and the programs.
+// Some families have a flash without areas, in which all programs follow the kernel. Their DWC images contain only the
+// programs, and their AWC images contain the kernel and the programs.
 std::string createDwcImageForFlashWithoutAreas(const std::vector<Program>& programs,
                                                uint32_t programsAddress = 0x20000);
 std::string createKernelAndProgramsImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,

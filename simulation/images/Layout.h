@@ -1,8 +1,6 @@
-// The format of firmware images: ids, checksums, signatures and keys. Images.cpp creates images in this format, and the
-// simulated adapters check it. All words of an image are big-endian.
+// The format of firmware images, which Images.cpp creates, and the simulated adapters check. All words are big-endian.
 //
-// The product has its own definitions of the format, and must not use this header. Otherwise a wrong definition would
-// be the same on both sides, and no test could find it.
+// The product has its own definitions, and must not use this header. Otherwise no test could find a wrong definition.
 #pragma once
 
 #include <array>
@@ -20,8 +18,8 @@ namespace sim {
 enum class ProgramType : uint8_t { Test = 0, Utility = 1, Firmware = 2, BootBios = 3, Sli1 = 6, Sli2 = 7, Sli3 = 11 };
 
 struct ProgramId {
-    // Bits 24 to 31 are the type. Bits 16 to 23 identify the family of adapters. This number can be different for each
-    // type of program (see image::FamilyIds). Bits 0 to 15 are the version (see encodeVersion()).
+    // Bits 24 to 31 are the type, bits 16 to 23 the family of adapters (see image::FamilyIds), and bits 0 to 15 the
+    // version.
     uint32_t first;
     uint32_t second;
     bool operator==(const ProgramId&) const = default;
@@ -128,8 +126,8 @@ inline constexpr std::array<DownloadKey, 3> DOWNLOAD_KEYS = {{
      "92a3b4c5d6e7f809"},
 }};
 
-// ---- Flash objects of SLI-4 adapters. Firmware files for these adapters have the same format: a header, a body, and
-// the checksum of the body. The header begins with the length, a magic number, and the number of the family.
+// ---- Flash objects of SLI-4 adapters, and their firmware files: a header, a body, and the checksum of the body. The
+// header begins with the length.
 
 inline constexpr size_t OBJECT_MAGIC_AT = 4, OBJECT_FAMILY_AT = 8, OBJECT_VERSION_AT = 16, OBJECT_VERSION_SIZE = 32;
 inline constexpr size_t OBJECT_HEADER_SIZE = 140, OBJECT_TRAILER_SIZE = 4;

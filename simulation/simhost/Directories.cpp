@@ -26,9 +26,8 @@ static constexpr struct {
 // these files, but the changes exist only in memory.
 static constexpr const char* OVERLAY_FOLDERS[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
-// In this folder, the simulated host mounts the unchanged OVERLAY_FOLDERS of the real machine. If another host is
-// started inside this host, the inner host creates its overlays from these unchanged folders, and not from the overlays
-// of the outer host. This is necessary because the kernel allows at most two overlays on top of each other.
+// In this folder, the simulated host mounts the unchanged OVERLAY_FOLDERS of the real machine. Hosts inside this host
+// create their overlays from them, because the kernel allows at most two overlays on top of each other.
 static const fs::path ORIGINAL_FOLDERS = "/run/simhost/machine";
 
 static std::string descriptorPath(int fd)
@@ -72,9 +71,8 @@ static void changeMountAttributes(const char* path, unsigned int flags, mount_at
         exitWithError(std::string("cannot make this folder read-only: ") + path);
 }
 
-// Makes all folders of the real machine read-only for the simulated host, except /proc. New bind mounts of these
-// folders are then read-only, too. If a user of the simulated host unmounts such a mount, the folder below it is also
-// read-only.
+// Makes all folders of the real machine read-only for the simulated host, except /proc. A user of the host cannot
+// change this by unmounting a folder.
 static void makeFoldersOfMachineReadOnly()
 {
     constexpr unsigned int ONLY_THIS_MOUNT = 0;
@@ -131,12 +129,10 @@ static void enterRootFolder(const fs::path& newRoot, const fs::path& currentFold
         exitWithError("cannot enter the new root folder");
 }
 
-// Creates a new root folder for the simulated host. It contains the folders and links of the real machine's root
-// folder, and a new folder /kernel/drv. On Solaris, this folder contains the settings of the driver, and tests also run
-// the code for Solaris.
+// Creates a new root folder for the simulated host, with the folders and links of the machine's root folder. The folder
+// /kernel/drv is new, because the code for Solaris stores the settings of the driver there.
 //
-// `allBuilds` is the only folder of the real machine to which the simulated host can write. It contains the builds of
-// the project. The function returns a descriptor through which the host can write to this folder.
+// Returns a descriptor of `allBuilds`, the only folder of the machine to which the simulated host can write.
 int createRootFolderAndOpenBuilds(const fs::path& allBuilds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
@@ -196,7 +192,7 @@ void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& allBui
     std::vector<int> originals;  // the unchanged folders of the machine, see ORIGINAL_FOLDERS
     for (const char* path : OVERLAY_FOLDERS) {
         // ORIGINAL_FOLDERS exists if this host is started inside another simulated host. The folder at `path` is then
-        // an overlay of the outer host, and the kernel limits the number of overlays on top of each other.
+        // an overlay.
         fs::path original = ORIGINAL_FOLDERS / fs::path(path).relative_path();
         originals.push_back(openFolder(fs::exists(original) ? original : fs::path(path)));
     }

@@ -4,13 +4,12 @@
 
 namespace sim {
 
-// On a simulated host, each script of the management software adds a line to this file when it starts: its name and its
-// arguments, separated by blanks. Most scripts do nothing else. But start_tvxdiscovery.sh also starts the discovery
-// daemon, and "stop_vorevuzad.sh -g" also stops the daemon.
+// Each script of the management software on a simulated host adds its name and its arguments to this file.
+// start_tvxdiscovery.sh also starts the discovery daemon, and "stop_vorevuzad.sh -g" stops it.
 inline constexpr char STARTED_SCRIPTS_FILE[] = "/run/simhost/started";
 
-// The build folder to which the program simhost belongs, mounted read-only. The settings files of the host contain this
-// path and not the original one, which can contain blanks, or be in a folder that other users cannot read.
+// The build folder to which simhost belongs, mounted read-only. Settings files contain this path, because the original
+// path can contain blanks, or be unreadable for other users.
 inline constexpr char BUILD_DIR[] = "/run/simhost/build";
 
 // The kernel counts its device events in this file. On a simulated host, the file only counts changes

@@ -1,6 +1,5 @@
-// Connects simulated hosts. Each network is a bridge in a network namespace. Each host is connected to this bridge by
-// its "cable": a pair of virtual interfaces, one on the host and one on the bridge. Only the hosts keep the namespace
-// of the network open, so the kernel removes the network after the last host has ended.
+// Connects simulated hosts. Each network is a bridge in a network namespace. A "cable", which is a pair of virtual
+// interfaces, connects each host to this bridge. The kernel removes the network after the last host has ended.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -30,9 +29,8 @@ namespace sim {
 // other hosts can find the network.
 static const fs::path NETWORKS = "/run/simhost/networks";
 
-// If another host has the address of a new host, the new host first waits until the other host has ended. Then it waits
-// until the kernel has removed the cable (the virtual interfaces) of the other host. These are the time limits, in
-// nanoseconds.
+// Time limits for a new host with the address of an earlier host, in nanoseconds. The new host waits until the earlier
+// host has ended, and then until the kernel has removed its cable.
 static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000;
 
 NetworkPlace parseNetworkOption(const std::string& text)
@@ -104,8 +102,8 @@ static void enterNetworkNamespace(int networkNamespace)
         exitWithError("cannot enter a network namespace");
 }
 
-// Returns the namespace of the network, or -1 if no running host is connected to a network with this name. Hosts that
-// belong to another build are ignored, so that tests of several builds can run on the same machine.
+// Returns the namespace of the network, or -1 if no running host is connected to it. Ignores hosts of other builds, so
+// that their tests can run at the same time.
 static int findNetworkNamespace(const std::string& name)
 {
     const fs::path program = fs::read_symlink("/proc/self/exe");
@@ -145,8 +143,8 @@ static void publishNetworkNamespace(const std::string& name)
 // Enters the namespace of this network, and returns the namespace. Creates the network if it does not exist.
 static int enterOrCreateNetworkNamespace(const std::string& name)
 {
-    // This lock prevents two hosts from creating the same network at the same time. Only hosts that run the same
-    // simhost program can share a network, so they lock the file of this program.
+    // This lock prevents two hosts from creating the same network at the same time. Only hosts with the same simhost
+    // program can share a network.
     const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     if (flock(lock, LOCK_EX))
         exitWithError("cannot lock the list of networks");
@@ -160,12 +158,10 @@ static int enterOrCreateNetworkNamespace(const std::string& name)
     return network;
 }
 
-// Waits until no other host in the network has this address, and reserves the address for this host. To reserve it,
-// each host binds a socket in the namespace of the network. The name of the socket is the address of the host, so only
-// one host can bind it. The socket stays open until process 1 of the host ends.
+// Reserves the address in the network: binds a socket with this name, which stays open until process 1 of the host
+// ends. Waits if another host has the address.
 //
-// Then waits until the cable (the pair of virtual interfaces) of an earlier host with this address is removed. This can
-// take many seconds, because the kernel removes network namespaces in the background.
+// Then waits until the kernel has removed the cable of an earlier host with this address. This can take many seconds.
 static void reserveIpAddress(const NetworkPlace& place)
 {
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -199,8 +195,8 @@ void startLoopbackInterface()
     close(socket);
 }
 
-// Waits until the kernel has noticed that the cable is connected. Packets that are sent earlier are lost, and are only
-// sent again after a second. The management library does not wait that long for a connection.
+// Waits until the cable is connected. Earlier packets are lost, and are only sent again after a second. The management
+// library does not wait that long.
 static void waitUntilInterfaceIsConnected(const std::string& interface)
 {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -222,9 +218,8 @@ static void waitForIpv6Address(const std::string& address)
     close(socket);
 }
 
-// Returns the hardware address for a host. Hosts with the same IP address have the same hardware address. This is
-// necessary if a host ends and a new host with its IP address starts: the other hosts in the network still use the old
-// hardware address for a while.
+// Returns the hardware address for a host. It depends only on the IP address. Otherwise a new host with the IP address
+// of an earlier one could not be reached for a while.
 static std::string convertIpToMacAddress(const std::string& address)
 {
     uint8_t ipv4[4] = {};
@@ -244,8 +239,8 @@ void connectHostToNetwork(const NetworkPlace& place)
     const int network = enterOrCreateNetworkNamespace(place.network);
     reserveIpAddress(place);
 
-    // Connects the host to the bridge of the network by a pair of virtual interfaces. The interface on the host is
-    // called "eth0". The interface on the bridge has the address of the host as its name.
+    // Connect the host to the bridge by a pair of virtual interfaces. The interface on the bridge has the address of
+    // the host as its name.
     const std::string& bridgeEnd = place.address;
     const std::string networkFile = NETWORKS / place.network;
     std::string commands = "link add name eth0 address " + convertIpToMacAddress(place.address) +

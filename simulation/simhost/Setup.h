@@ -1,5 +1,4 @@
-// The steps that create a simulated host. They run in process 1 of the host. If a step fails, it prints a message and
-// ends this process.
+// The steps that create a simulated host. If a step fails, it ends process 1 of the host.
 //
 // "The machine" is the real computer on which the simulated hosts run.
 #pragma once
@@ -24,32 +23,30 @@ inline constexpr int STATUS_SIGNAL_BASE = 128;
 // Like exitWithError(), for failures that errno does not describe: prints only the message.
 [[noreturn]] void exitWithMessage(const std::string& message);
 
-// Returns the folder of the project: the nearest folder above this program that contains the project's file
-// simulation/scenarios/default.scn. If there is no such folder, returns the source folder from which this program was
-// built.
+// Returns the nearest folder above this program that contains simulation/scenarios/default.scn. If there is none,
+// returns the source folder from which this program was built.
 std::filesystem::path projectFolder();
 std::filesystem::path getFolderOfThisBuild();  // the build to which this program belongs
 // Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
 // returns getFolderOfThisBuild().
 std::filesystem::path findFolderOfAllBuilds(const std::filesystem::path& project);
 
-// Creates the root folder of the simulated host. This must be the first step in the new mount namespace. Afterwards,
-// new mounts do not appear on the real machine, and the simulated host can only read the folders of the real machine.
-// Returns a descriptor of the folder `allBuilds`, through which the simulated host can still write to this folder.
+// Creates the root folder of the simulated host, and makes the folders of the machine read-only. This must be the first
+// step, because new mounts would otherwise appear on the machine. Returns a descriptor through which the host can still
+// write to `allBuilds`.
 int createRootFolderAndOpenBuilds(const std::filesystem::path& allBuilds);
 // Mounts the simulated host's own folders. The folder of the project remains visible, and the build also appears at
 // BUILD_DIR. `writableBuilds` is the descriptor that createRootFolderAndOpenBuilds() has returned.
 void mountFoldersOfSimulatedHost(const std::filesystem::path& project, const std::filesystem::path& allBuilds,
                                  int writableBuilds);
-// Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can
-// only read, the link is replaced by a folder.
+// Creates a folder in which the host can create files. Replaces links in the path that lead to a read-only folder.
 void createWritableFolder(const std::filesystem::path& path);
 
 // Creates the settings, files, groups and scripts that exist on a host with the management software.
 void installManagementSoftware();
 
-// Sleeps for a millisecond. Ends the process if it has received SIGINT or SIGTERM. All loops that wait for other
-// processes must call this function, because these signals are blocked, and would not end simhost otherwise.
+// Sleeps for a millisecond, or ends the process if it has received SIGINT or SIGTERM. These signals are blocked, so all
+// loops that wait for other processes must call this function.
 void sleepOrExitOnSignal();
 
 // The parts of the option --net.

@@ -113,19 +113,16 @@ static void addGroups()
         exitWithError("cannot add the management groups");
 }
 
-// The part of start_tvxdiscovery.sh that starts the discovery daemon, and waits until its process has the name of the
-// daemon. This is necessary because clients search for a process with this name as soon as the script has ended.
+// The part of start_tvxdiscovery.sh that starts the discovery daemon. It waits until the process has the name of the
+// daemon, because clients then search for this name.
 static constexpr char START_DAEMON[] = R"sh([ -x $daemon ] || exit 0
 $daemon </dev/null >/dev/null 2>&1 &
 while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
 exit 0
 )sh";
 
-// The part of stop_vorevuzad.sh that stops the discovery daemon of this host. Callers that also want to stop this
-// daemon start the script with the argument "-g".
-//
-// Hosts that have been started inside this host can have their own daemons, which continue to run. These daemons are
-// visible in /proc, too, but they belong to a different process namespace.
+// The part of stop_vorevuzad.sh that stops the discovery daemon of this host. The daemons of hosts inside this host
+// continue to run. They are visible in /proc, too, but belong to a different process namespace.
 static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
 for process in /proc/[0-9]*; do
     read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue
@@ -135,8 +132,8 @@ done 2>/dev/null
 exit 0
 )sh";
 
-// Returns the text of the script with this name. Each script adds a line to STARTED_SCRIPTS_FILE. Only two scripts do
-// more: start_tvxdiscovery.sh starts the discovery daemon if it has been built, and stop_vorevuzad.sh can stop it.
+// Returns the text of the script with this name. Each script adds a line to STARTED_SCRIPTS_FILE. Two scripts also
+// start or stop the discovery daemon.
 static std::string createScriptThatRecordsCalls(const std::string& name)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS_FILE + "\n";
@@ -147,9 +144,8 @@ static std::string createScriptThatRecordsCalls(const std::string& name)
     return script;
 }
 
-// Replaces the program systemctl by a script that only records its calls. Otherwise, programs on the simulated host
-// could start or stop services of the real computer. The original program in /usr/bin cannot be removed. Therefore the
-// script is in a new folder, which comes first in PATH.
+// Replaces systemctl by a script that only records its calls. Otherwise, programs on the simulated host could stop
+// services of the real computer. The folder of the script comes first in PATH.
 static void replaceSystemctlByScript()
 {
     const fs::path folder = "/opt/simhost/bin";
@@ -160,8 +156,8 @@ static void replaceSystemctlByScript()
     setenv("PATH", newPath.c_str(), true);
 }
 
-// Installs software of other makers that our libraries use: a library for encryption, and the tool esxcfg-module. Real
-// Linux hosts do not have this tool. It is installed because tests also run the code for VMware hosts.
+// Installs software of other makers that our libraries use: a library for encryption, and the tool esxcfg-module of
+// VMware hosts.
 static void installThirdPartySoftware()
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})

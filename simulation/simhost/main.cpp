@@ -1,11 +1,8 @@
-// The program simhost runs a command on a simulated host:
+// The program simhost runs a command on a simulated host (see USAGE), and returns the exit status of the command. The
+// host ends when the command ends.
 //
-//     simhost [--scenario FILE] [--net NAME=ADDRESS[,IPV6-ADDRESS]] [--clock-speed N] -- COMMAND
-//
-// USAGE describes the options. The host ends when the command ends, and simhost returns the exit status of the command.
-//
-// A simulated host can also be started inside another one. It can join the same networks as the outer host, and its
-// clock begins with the same time. But it does not see changes to the files of the outer host.
+// A simulated host can also be started inside another one. It can join the same networks, but does not see changes to
+// the files of the outer host.
 #include <fcntl.h>
 #include <poll.h>
 #include <sched.h>
@@ -74,8 +71,8 @@ fs::path sim::projectFolder()
                     ", or still be " SOURCE_FOLDER ".");
 }
 
-// Returns the folder build/ of the project. If this build is not in that folder, returns the folder of this build. This
-// is the only folder of the machine to which a simulated host can write.
+// Returns the only folder of the machine to which a simulated host can write: the folder build/ of the project, or the
+// folder of this build if it is elsewhere.
 fs::path sim::findFolderOfAllBuilds(const fs::path& project)
 {
     const fs::path thisBuild = getFolderOfThisBuild();
@@ -122,12 +119,10 @@ static int getExitStatus(int waitStatus)
     return WIFSIGNALED(waitStatus) ? sim::STATUS_SIGNAL_BASE + WTERMSIG(waitStatus) : WEXITSTATUS(waitStatus);
 }
 
-// Waits until a child process has ended, and returns its exit status. In the meantime, the function forwards `signals`
-// to the child. These signals must be blocked. Signals from a terminal are not forwarded, because the terminal also
-// sends them to the child.
+// Waits until a child process has ended, and returns its exit status. Also collects the exit statuses of all other
+// children, because process 1 of the host inherits children.
 //
-// The function also collects the exit statuses of all other children. In process 1 of the simulated host, these are the
-// processes whose parents have ended.
+// Forwards `signals`, which must be blocked, to the child. A terminal sends its signals to the child itself.
 static int waitForChild(pid_t child, const sigset_t& signals)
 {
     for (;;) {
@@ -147,8 +142,8 @@ static int waitForChild(pid_t child, const sigset_t& signals)
     }
 }
 
-// Opens the folder of the scenario. This must happen before the host mounts its own folders, because they can hide the
-// folder of the scenario. If the option --scenario contains only a file name, the file is in simulation/scenarios.
+// Opens the folder of the scenario. Later, the host's own folders can hide this folder. If `scenario` is only a file
+// name, the file is in simulation/scenarios.
 static int openScenarioFolder(const fs::path& scenario, const fs::path& project)
 {
     const fs::path folder = scenario.has_parent_path() ? scenario.parent_path() : project / "simulation/scenarios";
@@ -158,9 +153,8 @@ static int openScenarioFolder(const fs::path& scenario, const fs::path& project)
     return descriptor;
 }
 
-// Creates the adapters that the scenario describes. `scenarioFolder` is a descriptor of the scenario's folder. The
-// function does not use the path of this folder, because the host may already have mounted one of its own folders over
-// it, for example /tmp.
+// Creates the adapters that the scenario describes. `scenarioFolder` is a descriptor and not a path, because the host's
+// own folders can hide the folder, for example /tmp.
 static void createAdapters(const fs::path& scenario, int scenarioFolder)
 {
     if (scenario == "none")
@@ -240,11 +234,11 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     exitWithError("simhost needs the rights of root. Start it as root, or install sudo");
 }
 
-// Makes sure that this process ends together with sudo, if sudo has started it. After restartAsRoot(), a program that
-// has started simhost only knows the process of sudo, and can only kill this process.
+// Makes sure that this process ends together with sudo. After restartAsRoot(), the caller of simhost can only kill the
+// process of sudo.
 //
-// The name of the parent process shows whether it is sudo. The environment variables of sudo do not show it, because
-// all processes on a simulated host can inherit them.
+// The environment variables of sudo do not show whether sudo is the parent, because all processes on a simulated host
+// can inherit them.
 static void endWhenSudoEnds()
 {
     const pid_t parent = getppid();

@@ -124,8 +124,8 @@ static Reply createRefusal(const Request& request, const Refusal& refusal)
     return reply;
 }
 
-// Creates the reply to a message. `opcodeOrders` are the orders that a test has sent to the agent for requests with
-// this opcode. They can replace the normal reply by fixed bytes or by a refusal, see Orders.h.
+// Creates the reply to a message. `opcodeOrders` are the orders of the test for requests with this opcode, see
+// Orders.h.
 static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
 {
     if (opcodeOrders.fixedReply)

@@ -22,9 +22,8 @@ std::mutex& mutexOfTestAgent();
 // once, later from another thread, or not at all.
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send);
 
-// Starts a thread that replies to messages on PLAIN_PORT. On this TCP port, tests can make the agent close a connection
-// in the middle of a reply, or send a wrong length. The transport library would not allow this. The thread runs until
-// the process ends.
+// Starts a thread that replies to messages on PLAIN_PORT, without the transport library. So tests can make the agent
+// send a wrong length, for example. The thread runs until the process ends.
 void startPlainTcpPort();
 // Starts a thread that reads the orders of tests on CONTROL_PORT, one line for each connection, and replies to them.
 // The thread runs until the process ends.

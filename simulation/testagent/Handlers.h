@@ -1,11 +1,9 @@
-// The agent has one handler for each opcode. A handler is registered in the file that implements it:
+// The agent has one handler for each opcode. The file that implements a handler also registers it:
 //
-//     // Request 0x151 checks whether a port exists.
 //     static void checkPortExistsAndWorks(const Request& request, Reply& reply) { ... }
 //     static const Handler query(0x151, checkPortExistsAndWorks);
 //
-// Handlers read the adapters of the agent's own host, through the local functions of the management library. Only one
-// handler runs at a time.
+// Handlers read the adapters through the local functions of the management library. Only one handler runs at a time.
 #pragma once
 
 #include <functional>
@@ -24,8 +22,8 @@ struct Handler {
 };
 bool hasHandler(uint16_t opcode);
 
-// An overriding handler is called before the normal handler of its opcode. It returns true if it has handled the
-// request, for example because the request is for a converged adapter. If it returns false, the normal handler runs.
+// An overriding handler is called before the normal handler of its opcode, for example for converged adapters. If it
+// returns false, the normal handler runs.
 struct OverridingHandler {
     using Function = std::function<bool(const Request& request, Reply& reply)>;
     OverridingHandler(uint16_t opcode, Function function);

@@ -1,8 +1,5 @@
-// testagent [DESCRIPTOR]
-//
-// Simulates the management agent of a host: replies to the requests of other hosts. Tests can change its
-// behaviour, see Orders.h. The program writes a line to the descriptor when it is ready, and runs until it
-// receives SIGTERM or SIGINT.
+// testagent [DESCRIPTOR]: simulates the management agent of a host, until it receives SIGTERM or SIGINT. It writes a
+// line to the descriptor when it is ready. Tests can change its behaviour, see Orders.h.
 #include <signal.h>
 #include <unistd.h>
 

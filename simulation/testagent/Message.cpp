@@ -17,8 +17,8 @@ static constexpr uint32_t MAXIMUM_SIZE = 0x4000;  // the value of the field afte
 // byte of a refusal.
 static constexpr size_t REVISION_POSITION = 0, OPTIONS_POSITION = 6, COMMAND_POSITION = 8, REASON_POSITION = 12,
                         TRANSACTION_POSITION = 20;
-// Position of the word that contains the status of a refusal. This word belongs to the payload after a plain header,
-// and to the header if the message has a long header (see PLAIN_HEADER_SIZE and LONG_HEADER_SIZE).
+// Position of the status of a refusal. The status is in the payload after a plain header, and otherwise in the long
+// header.
 static constexpr size_t STATUS_POSITION = 112;
 
 // Values of the fields at REVISION_POSITION and OPTIONS_POSITION, for the two kinds of headers. In the options, bit

@@ -1,7 +1,7 @@
 // Requests and replies of the agent, as bytes on the network.
 //
-// The agent deliberately has its own code for messages. If the agent and the library shared this code, a mistake would
-// be in requests and in replies, and no test would find the mistake.
+// The agent deliberately does not use the library's code for messages. Otherwise no test would find a mistake in this
+// code.
 #pragma once
 
 #include <cstddef>
@@ -62,17 +62,16 @@ private:
     Bytes m_message;
 };
 
-// Three bytes in the header of a refusal say why the agent refuses the request: the reason, the explanation and the
-// vendor byte. With the reason VENDOR_SPECIFIC, the explanation or the vendor byte contains the real reason.
+// The header of a refusal contains the reason, the explanation and the vendor byte. With the reason VENDOR_SPECIFIC,
+// the explanation or the vendor byte contains the real reason.
 inline constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
 inline constexpr uint8_t MORE_DATA = 22;  // the caller's list is too small
 
 inline constexpr uint32_t MAX_REPLY_SIZE = 9216;  // including the header
 inline constexpr uint32_t MAX_PAYLOAD_SIZE = MAX_REPLY_SIZE - PLAIN_HEADER_SIZE;
 
-// The reply to a request. A reply either accepts the request (an "accept") or refuses the request (a "refusal"). A new
-// reply is an accept without data. Only the header fields that the library reads are filled in. All other bytes have a
-// value that no program may rely on.
+// The reply to a request: either an "accept" or a "refusal". A new reply is an accept without data. No program may rely
+// on the header fields that the library does not read.
 class Reply {
 public:
     explicit Reply(const Request& request);
@@ -82,8 +81,8 @@ public:
     void writeNumberOfWidth(size_t offset, uint64_t value, size_t width);
     void writeText(size_t offset, const std::string& value, size_t width);  // always ends with a NUL
     void writeZeros(size_t offset, size_t count) { writeBytes(offset, Bytes(count).data(), count); }
-    // Writes the number of entries of a list. A test can make the agent write a number that is too large, to check that
-    // the library does not trust it (see the order "surplus" in Orders.h).
+    // Writes the number of entries of a list. With the order "surplus" (see Orders.h), this number is too large, to
+    // check that the library does not trust it.
     void writeCount(size_t offset, uint32_t value);
     void writeBytes(size_t offset, const void* from, size_t count)
     {

@@ -79,8 +79,8 @@ static void clearReceivedRequests()
     getTestOrders().receivedOpcodes.clear();
 }
 
-// Carries out an order that does not contain an opcode, for example "slow 100". The list at the beginning of Orders.h
-// explains what each order does. Returns false if `word` is no such order.
+// Carries out an order without an opcode, for example "slow 100" (see Orders.h). Returns false if `word` is no such
+// order.
 static bool executeGeneralOrder(const std::string& word, std::istream& in)
 {
     if (word == "slow")
@@ -114,8 +114,8 @@ static bool executeGeneralOrder(const std::string& word, std::istream& in)
     return true;
 }
 
-// Carries out an order for the requests with one opcode, for example "silent 102". The list at the beginning of
-// Orders.h explains what each order does. Returns false if `word` is no such order.
+// Carries out an order for one opcode, for example "silent 102" (see Orders.h). Returns false if `word` is no such
+// order.
 static bool executeOrderForOpcode(const std::string& word, std::istream& in)
 {
     OpcodeOrders& opcode = getTestOrders().opcodes[uint16_t(readHexNumber(in))];

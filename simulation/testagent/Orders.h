@@ -1,11 +1,10 @@
-// The commands that a test can send to the agent. There are two kinds: an order changes the behaviour of the agent, and
-// a query reads something from the agent. Each connection to the control port sends one command, as a line of text.
-// Opcodes, bytes, words and ports are hexadecimal, all other numbers are decimal.
+// The commands that a test can send to the agent: orders change the behaviour of the agent, and queries read something
+// from the agent. Each connection to the control port sends one command, as a line of text. Opcodes, bytes, words and
+// ports are hexadecimal, all other numbers are decimal.
 //
 // Orders for requests with one opcode:
 //
-//     silent OPCODE [PORT]             carry out the request, but do not reply. With PORT: only if the request contains
-//                                      this port
+//     silent OPCODE [PORT]             carry out the request, but do not reply. PORT: only if the request contains it
 //     late OPCODE MILLISECONDS         delay the reply
 //     refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]
 //                                      refuse the request. WORD is written to byte POSITION of the reply
@@ -17,30 +16,29 @@
 // Orders for all requests:
 //
 //     slow MILLISECONDS                delay all replies
-//     hush NUMBER                      reply to this number of requests, and then to no other
+//     hush NUMBER                      reply only to this number of requests
 //     surplus NUMBER                   report this many entries more than each list has
-//     tight                            refuse a request for virtual ports, their targets, or virtual functions if the
+//     tight                            refuse requests for virtual ports, their targets, or virtual functions if the
 //                                      caller's list is too small
 //     length NUMBER                    cut or extend all replies to this number of bytes
-//     cut NUMBER                       on the plain port (see Agent.h), close the connection after this number of bytes
-//     announce NUMBER                  on the plain port, send this length of the reply instead of the real length
+//     cut NUMBER                       on the plain port (see Agent.h), close connections after this number of bytes
+//     announce NUMBER                  on the plain port, send this length instead of the real length
 //     forget                           clear the lists of received requests
-//     normal                           cancel all orders, and clear the lists of received requests. Changes to the
-//                                      simulated adapters and drivers remain
+//     normal                           like "forget", and cancel all orders. Changes to adapters and drivers remain
 //
 // Orders that change the ports of the host:
 //
 //     ports NUMBER                     report this number of ports. Invented ports follow the real ones
 //     target-mode PORT                 the port has a target-mode driver with its own statistics
 //     adapterctl ARGUMENTS             run the program adapterctl on this host
-//     reload-driver                    reload the driver, so that its new settings and bindings take effect
+//     reload-driver                    reload the driver, so that its new settings take effect
 //     chip-refuses NUMBER              the FCoE chip carries out this number of commands, and refuses the next one
 //
 // Orders for the multipath driver:
 //
 //     routes NUMBER                    restart the driver with this number of invented routes
-//     crowd NUMBER                     like "routes", but each route has a path. The device of each route also has a
-//                                      free path and an exported path
+//     crowd NUMBER                     like "routes", but each route has a path, and its device has a free path and an
+//                                      exported path
 //     multipath NUMBER                 reset all ports, and restart the driver as one of this type
 //     invalid-route NUMBER             clear the valid bit of the route with this index
 //     invalid-path NUMBER              clear the valid bit of the path with this index
@@ -51,24 +49,23 @@
 //     tag NUMBER=[VALUE]               attribute blocks contain this value for the tag; or, without VALUE, no such tag
 //     config-version NUMBER            version of the records of ports and functions
 //     reboot                           the configured settings become active
-//     deliver                          reset the adapters to the state in the file that describes them
+//     deliver                          reset the adapters to their initial state
 //     set PATH=VALUE                   set a property
 //     remove PATH                      remove a node
 //     events NUMBER                    add invented events until each event log has this number
-//     neighbours NUMBER                add invented entries until the ARP table of each iSCSI function has this
-//                                      number
+//     neighbours NUMBER                add invented entries until each ARP table has this number
 //     iscsi-luns NUMBER                add invented LUNs until each connected iSCSI target has this number
 //     sessions NUMBER                  log in to connected iSCSI targets until each has this number of sessions
 //
-// Queries:
+// Queries (lists have one entry in a line):
 //
 //     property PATH                    value of a property of converged adapters
-//     received                         the last 1000 requests, one in a line
-//     opcodes                          opcodes of all received requests, one in a line
-//     file NAME                        content of a file that another host has sent to this host
-//     hosts                            hosts that have registered for management, one in a line
+//     received                         the last 1000 requests
+//     opcodes                          opcodes of all received requests
+//     file NAME                        content of a file that another host has sent
+//     hosts                            hosts that have registered for management
 //     attributes PORT                  attribute block of the adapter, as this host itself reads it
-//     started                          scripts that this host has started, one in a line
+//     started                          scripts that this host has started
 #pragma once
 
 #include <deque>
@@ -124,10 +121,9 @@ Orders& getTestOrders();
 inline constexpr char DONE_REPLY[] = "ok";   // the order was carried out
 inline constexpr char FAILED_REPLY[] = "?";  // the order or query is not valid, or has failed
 
-// Registers the function that carries out a command (an order or a query), for example "property PATH". `word` is the
-// first word of the command, and `argument` is the rest of its line. The function returns the text of the reply. For an
-// order, this is DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function:
-// executeTestCommand() carries them out itself.
+// Registers the function that carries out a command. `word` is the first word of the command, and `argument` is the
+// rest. The function returns the reply: for an order, DONE_REPLY or FAILED_REPLY. Orders that only change a member of
+// Orders need no such function.
 using ControlFunction = std::string (*)(const std::string& argument);
 struct ControlCommand {
     ControlCommand(const char* word, ControlFunction function);

@@ -1,5 +1,5 @@
-// The fixture of all tests that use simulated adapters. A test file that uses this fixture must begin with the first
-// comment below. CMake reads this comment, so that the tests run on a simulated host.
+// The fixture of all tests that use simulated adapters. A test file must begin with the first comment below, so that
+// CMake runs the tests on a simulated host:
 //
 //     // CTest runs this file on a simulated host.
 //
@@ -7,10 +7,10 @@
 //     {
 //         sim::Port& port = this->port(DIREZOV_G5);  // the first port of this family
 //         EXPECT_EQ(CRM_SetBeacon(port->board, 1), RM_STATUS_OK);
-//         ...
+//     }
 //
-// Before each test, the adapters get the state that the scenario describes, all faults are removed, and the numbers
-// that callCount() returns are set to 0 (see Faults.h).
+// Before each test, the adapters get the state that the scenario describes, and all faults and counted calls are
+// removed.
 #pragma once
 
 #include <gtest/gtest.h>

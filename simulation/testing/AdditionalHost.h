@@ -15,14 +15,13 @@
 
 namespace sim {
 
-// A second simulated host, on which a command runs. The host of the test and this host can reach each other if the
-// --net options of both name the same network:
+// A second simulated host, on which a command runs. It can reach the host of the test if the --net options of both
+// hosts name the same network:
 //
 //     // CTest runs this file on a simulated host: --net lab=10.1.0.1
 //     sim::AdditionalHost other({"--net", "lab=10.1.0.2", "--scenario", "none", "--", program, "argument"});
 //
-// The second host has its own files. It shares only the project's folder, standard input and standard output with the
-// host of the test.
+// The hosts share only the project's folder, standard input and standard output.
 class AdditionalHost {
 public:
     explicit AdditionalHost(const std::vector<std::string>& arguments)
@@ -73,8 +72,8 @@ private:
         const size_t nameEnd = m_network.find('='), addressEnd = m_network.find(',');
         const std::string network = m_network.substr(0, nameEnd);
         const std::string address = m_network.substr(nameEnd + 1, addressEnd - nameEnd - 1);
-        // The cable connects two network interfaces: one on the host, and one in the namespace of the network. The name
-        // of the second interface is the address of the host. If it is down, the host is disconnected.
+        // The cable of a host connects it to the namespace of the network. The interface in this namespace has the
+        // address of the host as its name.
         const std::string command =
             "nsenter --net=/run/simhost/networks/" + network + " ip link set dev " + address + " " + state;
         if (system(command.c_str()) != 0)

@@ -1,11 +1,10 @@
-// A sweep is a test that repeats an operation, and each time makes a different call fail (see Sweep.h). With
-// AgentCalls, the requests to an agent fail instead of the calls to local adapters. Call::command is then the opcode of
-// the request.
+// Lets the requests to an agent fail in a sweep, instead of the calls to local adapters (see Sweep.h). Call::command is
+// then the opcode of the request.
 //
 //     sim::AgentCalls refused(agent);                      // the agent refuses a request with status 1
 //     sim::AgentCalls unknown(agent, "refuse", "1 0 0");   // the agent does not support the request
 //
-// The last two arguments are an order for the agent and its arguments, see simulation/testagent/Orders.h.
+// The last two arguments are an order for the agent, see simulation/testagent/Orders.h.
 #pragma once
 
 #include "simulation/testing/Sweep.h"

@@ -1,6 +1,5 @@
-// Runs a part of a test in a new process, which is a fork of the process of the test. The process of the test should
-// not start the library or any threads. If one of these threads holds a lock during the fork, the new process waits for
-// this lock endlessly.
+// Runs a part of a test in a fork of the test's process. Do not start the library or any threads before the fork: if a
+// thread holds a lock, the new process waits for this lock endlessly.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -11,8 +11,8 @@
 
 #include "simulation/testing/TestFolder.h"
 
-// While this object exists, the process has a locale with a decimal comma. The class creates this locale, because such
-// a locale is not installed on every machine. The test fails if the tested code has changed the locale.
+// While this object exists, the process has a locale with a decimal comma. The class creates this locale, because not
+// every machine has such a locale.
 class CommaLocale {
 public:
     CommaLocale()

@@ -1,5 +1,5 @@
-// The names of the PCI functions in simulation/scenarios/converged.scn. This host has an older and a newer converged
-// adapter, and a Fibre Channel adapter. Calls of the management API identify a function by its name.
+// The names of the PCI functions in simulation/scenarios/converged.scn. Calls of the management API identify a function
+// by its name.
 #pragma once
 
 #include "RmTypes.h"

@@ -1,14 +1,11 @@
-// The fixture of tests that manage the converged adapters of a remote host. These adapters are described in
-// simulation/scenarios/converged.tree. A test file uses the fixture like this:
+// The fixture of tests that manage the converged adapters of a remote host (see simulation/scenarios/converged.tree).
+// In this example, the test runs on the host 10.60.0.1, and the constructor starts the remote host 10.60.0.2:
 //
 //     // CTest runs this file on a simulated host: --scenario none --net cna=10.60.0.1
 //     class Channels : public ConvergedTest {
 //     protected:
 //         Channels() : ConvergedTest("cna=10.60.0.2") {}
 //     };
-//
-// The test runs on the host 10.60.0.1. The constructor of ConvergedTest starts the remote host with the address that it
-// receives, here 10.60.0.2.
 #pragma once
 
 #include <arpa/inet.h>

@@ -1,5 +1,5 @@
-// The fixture of tests that send requests to an agent on a remote host. A test file that uses this fixture must begin
-// with the following comment, from which CMake reads the options of the simulated host:
+// The fixture of tests that send requests to an agent on a remote host. A test file must begin with this comment, which
+// CMake reads:
 //
 //     // CTest runs this file on a simulated host: --net NAME=10.1.0.1
 #pragma once
@@ -73,8 +73,8 @@ std::string captureLog(uint32_t traceFlags, Function function)
 // digits) in its reply.
 inline std::string formatOrderToReplyWithPayload(const std::string& opcode, const std::string& payload)
 {
-    // The header of a reply begins with the revision 2, the type 0x0A10 and the options 0x20. Then follow the command
-    // "accept" (0x8002) and the maximum size 0x4000. The remaining 92 bytes of the header are 0.
+    // The header of a reply contains the revision 2, the type 0x0A10, the options 0x20, the command "accept" (0x8002),
+    // the maximum size 0x4000, and then only zeros.
     const std::string acceptHeader = parseHex("02000000 0a102000 80024000") + std::string(92, 0);
     return "reply " + opcode + " " + formatHex(acceptHeader + parseHex(payload));
 }

@@ -38,10 +38,9 @@ public:
         unlink(CYCLE_LOG_FILE);
     }
 
-    // Waits until the discovery cycle that was requested last has finished. A test cannot learn this from the
-    // notifications of the client library, because the next notification may belong to the cycle before. If a test
-    // changes adapters in the middle of a cycle, the daemon finds the change only in part: for example, a port has lost
-    // its targets but is still listed.
+    // Waits until the discovery cycle that was requested last has finished. The next notification of the client library
+    // may belong to the cycle before. If a test changes adapters during a cycle, the daemon finds only a part of the
+    // change.
     static void waitForLastCycle()
     {
         constexpr size_t NOT_FOUND = std::string::npos;

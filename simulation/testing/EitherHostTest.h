@@ -1,6 +1,5 @@
-// The fixtures of tests that call the same public functions for a local port and for the same port of a remote host.
-// A test file that uses these fixtures must begin with the following comment, from which CMake reads the options of the
-// simulated host:
+// The fixtures of tests that call the same public functions for a local port and for the same port of a remote host. A
+// test file must begin with this comment, which CMake reads:
 //
 //     // CTest runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1
 #pragma once
@@ -43,9 +42,8 @@ class EitherHostTest : public TwoHostsTest, public testing::WithParamInterface<H
 protected:
     static bool isLocal() { return GetParam() == Host::Local; }
 
-    // Selects the port that the test uses. Depending on the parameter of the test, the port belongs to the local or to
-    // the remote host. Before that, the program adapterctl changes the adapters of the host to which the port belongs.
-    // It runs once for each element of `changes`, which contains its arguments.
+    // Selects the port that the test uses. First runs the program adapterctl on the host of this port, once for each
+    // element of `changes`, which contains the arguments.
     void choosePort(uint16_t deviceId, const std::vector<std::string>& changes = {})
     {
         std::string setup;

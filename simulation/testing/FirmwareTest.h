@@ -1,5 +1,4 @@
-// The fixture of tests that write firmware. A test file that uses this fixture must begin with the following comment,
-// from which CMake reads the options of the simulated host:
+// The fixture of tests that write firmware. A test file must begin with this comment, which CMake reads:
 //
 //     // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
 #pragma once

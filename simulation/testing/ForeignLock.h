@@ -16,8 +16,8 @@
 
 constexpr uid_t STRANGER = 1234;
 
-// A process of the user STRANGER, which locks the files until this object is destroyed. The process belongs to `group`.
-// So if only the members of a group can open the files, pass this group.
+// A process of the user STRANGER, which locks the files until this object is destroyed. If only a group can open the
+// files, pass this `group`.
 class ForeignLock {
 public:
     explicit ForeignLock(const std::vector<std::string>& paths, gid_t group = STRANGER)

@@ -1,5 +1,5 @@
-// Runs a part of a test in a forked child. With this function, tests check that the library also works in the child of
-// a process in which the library has already started threads.
+// Tests use this function to check that the library also works in a forked child, after it has started threads in the
+// parent.
 #pragma once
 
 #include <signal.h>
@@ -9,8 +9,8 @@
 
 #include "simulation/testing/Processes.h"
 
-// Like runInOtherProcess(), but the child is killed after 60 seconds if it has not ended. The child starts a timer that
-// sends SIGKILL. It cannot use alarm(), because the threads of the library block the signal SIGALRM.
+// Like runInOtherProcess(), but kills the child after 60 seconds. The child cannot use alarm(), because the threads of
+// the library block SIGALRM.
 inline bool runInChild(const std::function<bool()>& work)
 {
     waitUntilOtherThreadsSleep();

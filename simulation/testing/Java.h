@@ -1,8 +1,5 @@
 // Gives tests access to the stand-in for the Java front end (simulation/frontend). The Java VM runs in the process of
-// the test, and starts at the first use. Classes, methods and values are identified by their names, so tests do not
-// include any header of the JDK. Tests use this file through JavaTest.h.
-//
-// A "native" is a native method of the Java class RmApiJni. The folder jni implements these methods in C++.
+// the test. Tests include JavaTest.h, and no header of the JDK.
 //
 // Each function throws a std::runtime_error if Java throws an exception, or if a name does not exist. All functions can
 // be called by any thread.
@@ -26,9 +23,9 @@ namespace sim {
 class Java;
 using JavaList = std::vector<Java>;
 
-// A value of any Java type. When a value is passed to a method, it is converted to the type of the parameter: a number
-// to any other number type or to a boolean, an HBA_NAME or 8 bytes to a Wwn or Mac, a text to an array of its bytes,
-// and a list to an ArrayList or to an array. Copies of a Java value refer to the same Java object.
+// A value of any Java type. Copies refer to the same Java object. Methods convert their arguments: numbers to other
+// numbers and booleans, an HBA_NAME or 8 bytes to a Wwn or Mac, texts to arrays of bytes, and lists to an ArrayList or
+// an array.
 class Java {
 public:
     Java(std::nullptr_t = nullptr) {}
@@ -44,14 +41,14 @@ public:
     Java(const std::vector<uint8_t>& bytes);
     Java(const JavaList& elements);
 
-    // ---- Objects of the front end. The name of a value is that of its getter without "get" or "is", or that of the
-    // parameter of its setter or constructor. It can be written in upper or lower case.
+    // ---- Objects of the front end. The name of a value is that of its getter without "get" or "is", or that of a
+    // setter's parameter, in upper or lower case.
 
     Java operator[](const char* value) const;  // null if no setter has stored this value, and no getter returns it
     const Java& set(const char* value, const Java& content) const;
     Java call(const char* member, const JavaList& arguments = {}) const;
-    // These functions return the arguments of the calls that native methods have made to this member: a list with the
-    // arguments of each call, or the arguments of the last call. lastArguments() returns null if there was no call.
+    // These functions return the arguments of the calls from native methods to this member: of all calls, or of the
+    // last call (null if there was none).
     Java recordedCalls(const char* member) const;
     Java lastArguments(const char* member) const;
 
@@ -87,9 +84,8 @@ struct FrontEnd {
     using Java = sim::Java;
     using JavaList = sim::JavaList;
 
-    // Creates a Java object. `type` is the name of a front end class, for example "Wwn", or one of the standard classes
-    // "ArrayList", "Object", "String" and "StringBuffer". Without arguments, the object is empty, whatever parameters
-    // its constructor has. A "Wwn" or a "Mac" can be created from its bytes.
+    // Creates a Java object. `type` is a front end class, for example "Wwn", or "ArrayList", "Object", "String" or
+    // "StringBuffer". Without arguments, the object is empty. A "Wwn" or a "Mac" can be created from its bytes.
     static Java createObject(const std::string& type, const JavaList& arguments = {});
     // Calls a native method of the class RmApiJni. The first call loads the library of the native methods.
     static Java callNative(const std::string& name, const JavaList& arguments = {});
@@ -107,15 +103,12 @@ struct FrontEnd {
     // Each thread has its own record and its own failures.
 
     static std::vector<std::string> listCallsIntoJava();  // all calls by the native method that was called last
-    // Makes one of the calls from the next native method throw an exception: the first call if `callNumber` is 1, the
-    // second if it is 2, and so on. If there is a `member`, such as "getMode" or "ManagementMode.getMode", only calls
-    // to this member count.
+    // Makes one of the calls from the next native method throw an exception. `callNumber` 1 is the first call, or the
+    // first call to `member`, such as "getMode" or "ManagementMode.getMode".
     static void makeCallFail(int callNumber);
     static void makeCallFail(const std::string& member, int callNumber = 1);
-    // Repeats the operation, which must call exactly one native method. In the first run, the first call from the
-    // native method into Java throws an exception, in the second run the second call, and so on. After each of these
-    // runs, the function calls check() with the name of the call that has failed, and with the result of the operation.
-    // The last run has no failure. The function returns the result of this run.
+    // Repeats the operation, which must call exactly one native method. In each run, a different call from this native
+    // method into Java fails, and then check() runs. Returns the result of the last run, which has no failure.
     static Java repeatWithEachJavaCallFailing(
         const std::function<Java()>& operation,
         const std::function<void(const std::string& call, const Java& result)>& check);
@@ -133,8 +126,8 @@ struct FrontEnd {
     // without a signature hides all overloads.
     static void hideNameFromNextNativeMethod(const std::string& name);
 
-    // Returns the warnings that the Java VM has printed about wrong use of JNI since the last call of this function,
-    // for example about an exception that a native method did not check, or about too many local references.
+    // Returns the warnings about wrong use of JNI since the last call of this function, for example about an exception
+    // that a native method did not check.
     static std::string takeJniWarnings();
 
     // ---- For benchmarks

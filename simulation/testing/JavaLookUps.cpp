@@ -1,8 +1,7 @@
-// Records the Java classes and methods that native methods look up, and can hide classes and methods from them.
+// Records the Java classes and methods that native methods look up, and can hide some of them.
 //
-// This file replaces two JNI functions of the Java VM: FindClass() and GetMethodID(). If a native method looks up a
-// hidden name, the new function passes a name that does not exist to the VM. So the VM fails in the same way as for a
-// missing class or method.
+// This file replaces FindClass() and GetMethodID() in the Java VM. Instead of a hidden name, the new functions look up
+// a name that does not exist, so that the VM fails in its usual way.
 #include <dlfcn.h>
 #include <jvmti.h>
 
@@ -34,9 +33,8 @@ bool isCalledFromNativeMethod(const void* caller)
     return !isInJdk;
 }
 
-// Looks up a class or method for a native method, and records the result. `fullName` is the name in the record, for
-// example "Wwn.getWwnByte(I)B". `name` is the name that the Java VM expects, for example "getWwnByte". For a class,
-// both names are the same.
+// Looks up a class or method for a native method, and records the result. `fullName` is, for example,
+// "Wwn.getWwnByte(I)B", and `name` is "getWwnByte".
 template <typename Find>
 auto lookUpJavaNameAndRecordResult(const std::string& fullName, const char* name, Find find)
 {

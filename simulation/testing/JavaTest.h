@@ -1,6 +1,5 @@
-// The fixtures of tests that call natives (the native methods of the Java class RmApiJni). Java.h describes the
-// functions that tests can use. A test file that uses these fixtures must begin with the first comment below. CMake
-// reads this comment, so that the tests run on a simulated host.
+// The fixtures of tests that call natives. Java.h describes the functions that tests can use. A test file must begin
+// with the first comment below, which CMake reads:
 //
 //     // CTest runs this file on a simulated host.
 //
@@ -9,9 +8,7 @@
 //         const Java state = createObject("GenericInt");
 //         EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), state}), 0);
 //         EXPECT_EQ(state["value"], RM_BEACON_OFF);
-//         ...
-//
-// A test fails if the Java VM has found a wrong use of JNI in a native method.
+//     }
 #pragma once
 
 #include "simulation/testing/AdapterTest.h"
@@ -24,9 +21,8 @@ protected:
     ~JavaTest() override { EXPECT_EQ(takeJniWarnings(), ""); }
 };
 
-// Loads the library with JniLoadRmApi before each test, and unloads it afterwards. So the test can also call functions
-// of the management API. If a test must prepare the host before the library starts, derive a fixture from this class,
-// and prepare the host in its constructor.
+// Loads the library before each test, so that the test can also call functions of the management API. To prepare the
+// host before the library starts, derive a fixture from this class, and use its constructor.
 class LoadedJavaTest : public JavaTest {
 protected:
     void SetUp() override

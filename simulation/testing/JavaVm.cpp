@@ -7,13 +7,11 @@
 #include <utility>
 
 // Options for the address sanitizer:
-// - verify_asan_link_order=0 is necessary on simulated hosts with a faster clock (see simulation/clock/Clock.cpp).
+// - verify_asan_link_order=0: necessary on simulated hosts with a faster clock (see simulation/clock/Clock.cpp).
 // - handle_segv=0: the Java VM uses the signal SIGSEGV itself.
-// - intercept_tls_get_addr=0: otherwise, the leak detector would crash when it reads the thread-local storage of the
-//   threads of the VM.
-// - malloc_context_size=2 saves only two functions of the call stack for each allocation. The suppression below hides
-//   all leaks whose saved call stack contains a function of the JDK. The VM calls the natives (the native methods under
-//   test). So with longer call stacks, the suppression would also hide leaks of the native methods.
+// - intercept_tls_get_addr=0: otherwise, the leak detector would crash in the threads of the VM.
+// - malloc_context_size=2: with longer call stacks, the suppression below would also hide leaks of native methods,
+//   because the JDK calls them.
 extern "C" [[gnu::visibility("default")]] const char* __asan_default_options()
 {
     return "verify_asan_link_order=0:handle_segv=0:intercept_tls_get_addr=0:malloc_context_size=2:print_suppressions=0";

@@ -18,7 +18,7 @@ public:
 
     JNIEnv* operator->() const { return m_env; }
     // Converts the result of a JNI call to a Java value, which remains valid after this object is destroyed. If the
-    // call has thrown a Java exception, the function throws a std::runtime_error with the text of this exception.
+    // call has thrown a Java exception, throws a std::runtime_error.
     Java convertToJavaValue(jobject result) const;
     void rethrowJavaException() const;
     std::string convertToCppString(jobject string) const;
@@ -31,8 +31,8 @@ private:
     JNIEnv* m_env;
 };
 
-// While this object exists, it records the Java classes and methods that native methods look up in the current thread.
-// The native methods do not find the class or method that FrontEnd::hideNameFromNextNativeMethod() has hidden.
+// While this object exists, records the Java names that native methods look up in this thread. Hides the name that
+// FrontEnd::hideNameFromNextNativeMethod() has set.
 class JavaLookUpRecorder {
 public:
     JavaLookUpRecorder();

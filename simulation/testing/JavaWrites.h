@@ -1,6 +1,5 @@
-// Tests how native methods that change something handle failures. The functions of this file call the native method
-// many times. The native method calls Java objects, adapters and agents. Each time, a different one of these calls
-// fails. The last function of this file interrupts the native method with SIGTERM instead.
+// Tests how native methods that change something handle failures. Each function calls the native method many times, and
+// each time a different call to Java, an adapter or an agent fails.
 //
 //     sim::testWriteFailures({.write = [&] { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, 1}); },
 //                             .isDone = [&] { return configuredMode() == 1; }});
@@ -33,17 +32,15 @@ struct WritePlan {
 };
 
 // Tests a native method that changes a local port:
-// - If a Java getter throws an exception, the native method must fail, and must not make the change.
-// - If a call to the adapter fails, the native method must either make the change, or report a failure. After a
-//   failure, the next call of the native method must make the change.
+// - If a Java getter throws an exception, the native method must not make the change.
+// - If a call to the adapter fails, the native method must make the change, or report a failure. After a failure, its
+//   next call must make the change.
 inline void testWriteFailures(const WritePlan& plan)
 {
     // Saves time: if the native method repeats a call more than three times, only three of these calls fail.
     constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.prepare();
-    // The native method first reads its arguments with getters, then makes the change, and then stores results with
-    // setters. So if a getter fails, the native method must not make the change. If a setter fails, the change has
-    // already been made.
+    // The native method makes the change after it has called all getters, and before it calls a setter.
     const auto checkJavaFailure = [&](const std::string& call, const Java& result) {
         EXPECT_EQ(result, JAVA_EXCEPTION) << call;
         EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
@@ -68,9 +65,8 @@ inline void testWriteFailures(const WritePlan& plan)
                              .maxSimilarCalls = MAX_SIMILAR_CALLS});
 }
 
-// Tests a native method that sends a request with this opcode to the agent of a remote host. If a getter throws an
-// exception, the native method must send nothing. If the agent refuses the request, the native method must return the
-// agent's status. Returns the request that the agent received.
+// Tests a native method that sends a request to an agent. If a getter throws an exception, the native method must send
+// nothing. If the agent refuses the request, it must return the agent's status. Returns the request.
 inline std::string testRequestFailures(const TestAgent& agent, const std::string& opcode,
                                        const std::function<Java()>& write)
 {
@@ -98,10 +94,10 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
     return {};
 }
 
-// Tests that a process ends with exit status 0 if it receives SIGTERM while it changes an adapter. `write` makes the
-// change in a new process. `call` is the call to the adapter during which the process receives the signal. It must have
-// a delay, so that it does not end before the signal arrives. The new process first repeats the test from its beginning
-// up to the call of this function.
+// Tests that a process ends with exit status 0 if it receives SIGTERM during `call`, which must have a delay. `write`
+// makes this call to the adapter.
+//
+// `write` runs in a new process, which first repeats the test up to the call of this function.
 inline void expectCleanExitOnSigterm(Fault call, const std::function<void()>& write)
 {
     // With this setting, GoogleTest starts the test program again instead of forking it. This is necessary because a

@@ -1,27 +1,18 @@
-// A kill sweep tests what happens if the process of an operation is killed. It first records the calls of the operation
-// that can change an adapter. Then it repeats the operation twice for each of these calls, and kills the process
-// immediately before the call, and immediately after the call has taken effect.
+// A kill sweep tests what happens if the process of an operation is killed. It repeats the operation twice for each
+// call that can change an adapter, and kills the process immediately before or after this call.
 //
 //     sim::testWithProcessKilledAtEachCall({
 //         .operation = [&] { return RM_ResetHBA(LOCAL_HOST, name); },
-//         .check = [&](const sim::Outcome&) {
-//             EXPECT_TRUE(isOnline(port));
-//             EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, name), RM_STATUS_OK);
-//         },
+//         .check = [&](const sim::Outcome&) { EXPECT_TRUE(isOnline(port)); },
 //     });
 //
-// The options are those of SweepPlan in Sweep.h, except for sources and isLasting, which have no effect.
+// The options are those of SweepPlan in Sweep.h, except for sources and isLasting.
 //
 // - The operation and the check each run in a new process, in which the library has just been started. So the process
 //   of the test itself must not start the library.
-// - Before each run, the marks of all ports and the file of pending port names are removed. A mark is a note of the
-//   library, for example that a port is out of service (see common/locks/SemaphoresMarks.h). Then the prepare function
-//   of the plan is called.
-// - Before each check, its process reads the attributes of the ports that the operation changes, because most programs
-//   first read the attributes. The status of the outcome is the status of this call.
-// - Faults that the test has injected are removed when the operation ends.
-// - If the operation repeats a call more than three times, its process is killed only at the first, the middle and the
-//   last of these calls. The plan can set a lower limit than three (maxSimilarCalls).
+// - Before each run, the marks of all ports and the file of pending port names are removed.
+// - Before each check, its process reads the attributes of the changed ports, as most programs do. The status of the
+//   outcome is the status of this call.
 #pragma once
 
 #include <sys/mman.h>
@@ -100,8 +91,8 @@ inline void resetPortMarksAndPrepareOperation(const SweepPlan& plan)
     plan.prepare();
 }
 
-// Runs the operation in a new process. Returns the status of the operation, or std::nullopt if the process was killed.
-// The fault is injected after the start of the library, and only later calls are counted.
+// Runs the operation in a new process. Returns its status, or std::nullopt if the process was killed. The fault does
+// not affect the start of the library.
 inline std::optional<uint32_t> runOperationInNewProcess(const SweepPlan& plan, const std::optional<Fault>& fault)
 {
     static auto* const status = static_cast<uint32_t*>(
@@ -130,9 +121,8 @@ inline uint32_t readAttributes(int board)
                                 reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
-// Runs the operation, and kills its process before or after the call `tested`. Then runs the check of the plan in a new
-// process. Returns false without a check if the operation did not make this call this time. For example, an operation
-// that polls can need fewer polls than before.
+// Runs the operation and kills its process, and then runs the check in a new process. Returns false without a check if
+// the operation did not make the call `tested` this time, for example because it needed fewer polls.
 inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<int>& boards, const TestedCall& tested,
                                          Kill kill)
 {
@@ -164,9 +154,8 @@ inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<i
 
 }  // namespace sweeping
 
-// Runs a kill sweep: repeats the operation twice for each of its calls that can change an adapter. The first time, the
-// process is killed before the call, and the second time after the call. The check runs after each repetition. Returns
-// how often the check has run. The test fails if the check has never run.
+// Runs a kill sweep (see the beginning of this file). Returns how often the check has run. The test fails if the check
+// has never run.
 inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
 {
     // Saves time: if the operation repeats a call more than three times, only three of these calls are tested.

@@ -1,10 +1,5 @@
-// Prepares the local adapters in the same way as the start of the library does, for tests that need the board map, the
-// inventory or the semaphores of the ports:
-//
-//     TEST_F(StartedAdapterTest, FindsBoardOfPort)
-//     {
-//         const int board = RizGetBoardNumber(&name);
-//         ...
+// Prepares the local adapters like the start of the library, for tests that need the board map, the inventory or the
+// semaphores of the ports.
 #pragma once
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// The main function of all test programs. Tests that need a simulated host run as root and change the host. If such
-// tests are selected on a real host, the program ends before the first test, to protect the machine of the developer.
+// The main function of all test programs. On a real host, it refuses to run tests that need a simulated host, because
+// they run as root and change the host.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -13,9 +13,8 @@
 
 namespace {
 
-// Returns the options for simhost that a test suite needs, or null if the suite runs on any host. A suite that is not
-// in sim::SUITES needs a simulated host without options. The name of a suite with parameters is "PREFIX/NAME",
-// "NAME/NUMBER" or "PREFIX/NAME/NUMBER".
+// Returns the options for simhost that a test suite needs, or null if the suite runs on any host. The name of a suite
+// with parameters is "PREFIX/NAME", "NAME/NUMBER" or "PREFIX/NAME/NUMBER".
 const char* findHostOptions(std::string_view suite)
 {
     const std::string parts = "/" + std::string(suite) + "/";

@@ -13,9 +13,8 @@
 
 #include "common/Files.h"
 
-// Returns whether the memory of this process contains the text twice in succession, for example "secretsecret" for the
-// text "secret". A single text would not show that a secret is still in memory, because the function would also find
-// its own argument. So the secret of the test must consist of two equal halves.
+// Returns whether the memory of this process contains the text twice in succession. Pass one half of a secret with two
+// equal halves. Otherwise the function would also find its own argument.
 inline bool isInMemoryTwice(const std::string& text)
 {
     constexpr size_t PART_SIZE = 1 << 20;

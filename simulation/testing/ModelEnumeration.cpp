@@ -1,5 +1,5 @@
-// Replaces rmapi/cna/model/CnaEnumeration.cpp in tests. It creates an adapter for each controller in the tree of the
-// simulated management service, and fills the fields of ports and NIC functions with the values of this tree.
+// Replaces rmapi/cna/model/CnaEnumeration.cpp in tests. Creates the adapters, ports and NIC functions that are in the
+// tree of the simulated management service.
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/cna/mal/MalPhy.h"
 #include "rmapi/cna/mal/MalPort.h"

@@ -1,15 +1,14 @@
 // The fixture of tests of local converged adapters. On Linux, the library does not find such adapters. Therefore
-// ModelEnumeration.cpp replaces the code that searches for them, and finds the adapters of the simulated management
-// service. All other code is that of the library.
+// ModelEnumeration.cpp replaces the code that searches for them.
 //
-// Such tests are in a subfolder of tests/. Its CMakeLists.txt contains model_test_program(NAME). The test calls
-// functions of the API with a name from ConvergedNames.h, and checks the tree of the management service:
+// Such tests are in a subfolder of tests/. Its CMakeLists.txt contains model_test_program(NAME). This is an example:
 //
 //     // CTest runs this file on a simulated host: --scenario converged.scn
 //     TEST_F(ModelTest, EnablesBeacon)
 //     {
 //         EXPECT_EQ(LRM_DiagBeacon(FIRST_NIC, RM_BEACON_ON), RM_STATUS_OK);
 //         EXPECT_EQ(service.at(converged::PORT).text("BeaconState"), "Enabled");
+//     }
 #pragma once
 
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -17,8 +16,8 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/TestService.h"
 
-// Normally, the library reads the properties of a controller before it reads the ports and functions. A test can set
-// this variable to false, so that the library does not have these properties when it reads the ports and functions.
+// If false, the library reads the ports and functions before it has read the properties of their controller. Normally,
+// it reads the properties first.
 inline bool readsControllersBeforePorts = true;
 
 class ModelTest : public AdapterTest {

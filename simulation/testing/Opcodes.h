@@ -1,9 +1,7 @@
-// The opcodes of the requests that an agent receives. With an opcode, a test can order the test agent to refuse or
-// delay this request (see simulation/testagent/Orders.h). The opcodes are hexadecimal texts, because these orders are
-// texts.
+// The opcodes of the requests that an agent receives, as hexadecimal texts for orders to the test agent (see
+// simulation/testagent/Orders.h).
 //
-// The product has its own list of these numbers. Tests must not use that list: then a wrong number would be on both
-// sides, and no test would fail.
+// Tests must not use the product's own list of these numbers, because then no test would find a wrong number.
 #pragma once
 
 namespace opcodes {

@@ -13,8 +13,8 @@
 
 #include "simulation/simhost/Host.h"
 
-// Waits until all other threads of this process sleep. This is necessary before a fork: if another thread is allocating
-// memory, or is about to end, the memory functions of a sanitizer remain locked in the child.
+// Waits until all other threads of this process sleep. Without this, the memory functions of a sanitizer can remain
+// locked in a forked child.
 inline void waitUntilOtherThreadsSleep(int maxPolls = std::numeric_limits<int>::max())
 {
     const auto isAwake = [](const std::filesystem::path& thread) {
@@ -33,13 +33,11 @@ inline pid_t forkWhileOtherThreadsSleep()
     return fork();
 }
 
-// Runs a function in a new process, and waits until the process has ended. Returns true if the function returned
-// true. Failed expectations in the new process do not fail the test. The process ends without calling
-// destructors or exit handlers.
+// Runs a function in a new process, and returns its result. Failed expectations in the new process do not fail the
+// test.
 //
-// If another thread holds a lock during the fork, this lock is never released in the new process. So if this process
-// has other threads, the function must not need their locks. It should also set an alarm, which ends a process that
-// waits endlessly.
+// If another thread holds a lock during the fork, the new process can wait for this lock endlessly. So the function
+// should set an alarm.
 template <typename Function>
 bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhileOtherThreadsSleep)
 {

@@ -1,6 +1,5 @@
-// A sweep tests how an operation handles failures. It first runs the operation without a failure, and records its
-// calls. Then it repeats the operation once for each of these calls, and makes this call fail. This includes calls that
-// only read something.
+// A sweep tests how an operation handles failures. It repeats the operation once for each of its calls, and makes this
+// call fail.
 //
 //     sim::testWithEachCallFailing({
 //         .prepare = [&] { simulatedAdapters().restoreInitialState(); port->linkDown = true; },
@@ -8,16 +7,10 @@
 //         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == RM_STATUS_OK, !port->linkDown); },
 //     });
 //
-// All calls work again when the check runs. So the check can read values, or repeat the operation. If an expectation of
-// the check fails, the message names the call that had failed.
+// All calls work again when the check runs. So the check can read values, or repeat the operation.
 //
-// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The option
-// `sources` can name other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h),
-// or any other CallSource. In this example, requests to an agent fail. If the operation sends the same request more
-// than 5 times, only the first, the middle and the last of these requests fail, to save time:
-//
-//     sim::AgentCalls requests(agent);
-//     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .maxSimilarCalls = 5});
+// By default, calls to the driver library and to the HBA API fail. The option `sources` can name other sources of
+// calls: an agent (AgentSweep.h), the management service (TestService.h), or any other CallSource.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -59,8 +52,8 @@ public:
     using Failure = std::function<Fault(const Call& call)>;
     explicit AdapterCalls(Failure failure = createGeneralFailure) : m_failure(std::move(failure)) {}
 
-    // Returns a fault with which the call has no effect and reports a general error. The fault does not report the
-    // errors "busy", "too hot" or "not supported", because callers handle these errors specially.
+    // Returns a fault with which the call has no effect and reports a general error. Callers handle more specific
+    // errors, such as "busy", in a different way.
     static Fault createGeneralFailure(const Call& call)
     {
         if (call.command >= 0)
@@ -111,9 +104,8 @@ struct SweepPlan {
     std::function<void(const Outcome& outcome)> check;
     std::vector<CallSource*> sources = {};  // default: the driver library and the HBA API
     uint32_t expectedStatus = 0;            // what the operation returns if no call fails
-    // Saves time if an operation repeats the same calls many times, for example to send data in pieces. If the
-    // operation repeats a call more often than this number, only the first, the middle and the last of these calls
-    // fail.
+    // Saves time if an operation repeats a call more often than this number: only the first, the middle and the last of
+    // these calls fail.
     size_t maxSimilarCalls = SIZE_MAX;
     bool isLasting = false;                             // true if the call also fails when the operation repeats it
     std::function<bool(const Call& call)> filter = {};  // returns false for calls that shall not fail
@@ -156,12 +148,11 @@ inline void chooseCallsOfPhase(std::span<const TestedCall> phase, size_t maxCoun
     }
 }
 
-// Chooses the calls that shall fail. A call is rare if the operation makes it at most `maxCount` times. All rare calls
-// shall fail, but only some of the frequent calls.
+// Chooses the calls that shall fail: all rare calls, which the operation makes at most `maxCount` times, and some of
+// the frequent calls.
 //
-// An operation can have several phases with the same frequent call. For example, it sends 50 pieces of a file, restarts
-// the adapter, and sends 50 pieces of the next file. So each rare call, such as the restart, begins a new phase, and
-// the function chooses frequent calls from each phase.
+// Each rare call begins a new phase with its own frequent calls. For example, an operation sends 50 pieces of a file,
+// restarts the adapter, and sends 50 pieces of the next file.
 inline std::vector<TestedCall> chooseCallsToTest(const std::vector<TestedCall>& calls, size_t maxCount)
 {
     std::map<Call, size_t> counts;
@@ -190,9 +181,8 @@ inline std::string describe(const TestedCall& tested)
     return text.GetString();
 }
 
-// Runs the operation twice without a failure, and returns the calls that shall fail when the operation is repeated.
-// Only calls that occur in both runs can fail. Some calls occur only once: those that fill a cache, and those of
-// threads that read other ports shortly after the start of the library.
+// Runs the operation twice without a failure, and returns the calls that shall fail later. Leaves out calls that occur
+// in only one of the runs, for example those that fill a cache.
 inline std::vector<TestedCall> runOperationAndChooseCalls(const SweepPlan& plan, CallSource& source)
 {
     std::vector<Call> before, calls;
@@ -209,9 +199,8 @@ inline std::vector<TestedCall> runOperationAndChooseCalls(const SweepPlan& plan,
     return chooseCallsToTest(countEqualCallsBeforeEach(calls), plan.maxSimilarCalls);
 }
 
-// Runs the operation, and makes the call `failing` fail. Then runs the check of the plan. Returns false without a check
-// if the operation did not make the call this time. For example, an operation that polls can need fewer polls than
-// before.
+// Runs the operation with a failure of the call `failing`, and then the check. Returns false without a check if the
+// operation did not make this call this time, for example because it needed fewer polls.
 inline bool runWithFailingCallAndCheck(const SweepPlan& plan, CallSource& source, const TestedCall& failing)
 {
     SCOPED_TRACE("with " + describe(failing) + " failing");
@@ -230,8 +219,8 @@ inline bool runWithFailingCallAndCheck(const SweepPlan& plan, CallSource& source
 
 }  // namespace sweeping
 
-// Runs a sweep: repeats the operation once for each call that it makes. Each time, a different call fails, and then the
-// check runs. Returns how often the check has run. The test fails if the check has never run.
+// Runs a sweep (see the beginning of this file). Returns how often the check has run. The test fails if the check has
+// never run.
 inline size_t testWithEachCallFailing(const SweepPlan& plan)
 {
     AdapterCalls adapters;

@@ -1,12 +1,9 @@
-// Starts the test agent on another simulated host, and sends orders to it:
+// Starts the test agent on another simulated host, and sends orders to it (see simulation/testagent/Orders.h). In
+// CMake, the test program must depend on testagent.
 //
 //     // CTest runs this file on a simulated host: --net lab=10.1.0.1
 //     sim::TestAgent agent("lab=10.1.0.2");
 //     agent.refuse(opcodes::SET_DRIVER_PARAMETER, RM_STATUS_ERROR_INVALID_HANDLE);
-//     EXPECT_EQ(RRM_SetDriverParam(agent.host(), port, "link-speed=8", 0), RM_STATUS_ERROR_INVALID_HANDLE);
-//
-// sendOrder() sends all other orders. simulation/testagent/Orders.h lists them. In CMake, the test program must depend
-// on testagent.
 #pragma once
 
 #include <arpa/inet.h>
@@ -45,9 +42,8 @@ public:
     }
     void stop() { m_host.reset(); }
 
-    // Returns the name by which calls of the API identify the host. It contains the TCP port of the agent. Only on the
-    // port agent::PLAIN_PORT, the agent carries out the orders "cut" and "announce" (see
-    // simulation/testagent/Orders.h).
+    // Returns the name by which calls of the API identify the host. The orders "cut" and "announce" only work on the
+    // TCP port agent::PLAIN_PORT.
     HBA_NAME host(uint16_t port = agent::TRANSPORT_PORT) const
     {
         HBA_NAME host{{HOST_OUT_OF_BAND}};
@@ -82,9 +78,8 @@ public:
         return reply;
     }
 
-    // These functions change how the agent replies to all requests with this opcode (see Opcodes.h). The change lasts
-    // until the test calls replyNormallyTo() or replyNormally(). If the agent refuses a request, most functions of the
-    // API return the vendor code as their status.
+    // These functions change the replies to all requests with this opcode, until the test calls replyNormallyTo() or
+    // replyNormally(). Most functions of the API return the vendor code of a refused request.
     void refuse(const std::string& opcode, uint32_t vendorCode) const
     {
         std::ostringstream order;

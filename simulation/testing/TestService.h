@@ -1,17 +1,12 @@
-// Simulates the management service of converged adapters while this object exists. The MAL_* functions of the library
-// then call this service. Tests do not need a simulated host for this.
+// Simulates the management service of converged adapters while this object exists. Tests do not need a simulated host
+// for this.
 //
 //     TestService service;
 //     service.injectFault({.verb = "do", .name = "Login", .code = service::AUTHENTICATION_FAILED});
 //     EXPECT_EQ(MAL_TargetLogin(service.tag("Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5"), &request),
 //               RM_STATUS_ERROR_AUTHENTICATION);
 //
-// A sweep (Sweep.h) can let the calls to the service fail:
-//
-//     sim::testWithEachCallFailing({.prepare = [&] { service.reset(); },
-//                                   .operation = ...,
-//                                   .check = ...,
-//                                   .sources = {&service}});
+// With the option `.sources = {&service}`, a sweep (Sweep.h) makes the calls to the service fail.
 #pragma once
 
 #include "simulation/cnaservice/calls/Service.h"

@@ -1,11 +1,10 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 20
 //
-// A process can fork while its other threads use a library. The child must then be able to use the library, too. This
-// is difficult, because the child has none of these threads: work that they have begun stays unfinished in the memory
-// of the child, and locks that they hold stay locked.
+// A process can fork while its other threads use a library. The child must then be able to use the library, although it
+// has none of these threads: their work stays unfinished, and their locks stay locked.
 //
 // Each test starts a new process, the program, which loads the library. Lambdas for runInChild() run in a forked child
-// of this program. They return true if everything in the child was as expected.
+// of this program.
 #include <unistd.h>
 
 #include <functional>
@@ -110,7 +109,7 @@ protected:
     }
 
     // Starts or ends the library in a thread, and forks while this thread waits in the given call to an adapter. The
-    // child must be able to start the library. After the fork, the thread of the parent must finish successfully.
+    // child must be able to start the library.
     void testStartInChildDuringCall(sim::Fault call, RM_STATUS (Library::*startOrEnd)() const,
                                     const Library& library) const
     {
@@ -249,8 +248,8 @@ TEST_P(ForkedLibrary, LetsChildRunDiagnosticTestAfterTestOfParent)
 TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
 {
     runProgram([&](const Library& library) {
-        // After the first request for names, a thread of the library reads the names of all other ports. The program
-        // forks while this thread waits in the call that reads the names of the second port.
+        // A thread of the library reads the names of all other ports after the first request. The program forks while
+        // this thread reads the names of the second port.
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         sim::HeldCall heldCall({.board = port(DIREZOV_G5, 1)->board, .call = "KDL_GetDrvInfo"});
         EXPECT_TRUE(canReadNames(library, firstPort));
@@ -302,8 +301,7 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
             auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
             heldCall.waitUntilCallIsMade();
 
-            // The child inherits a library that is already started. So the child can also call useLibrary() without
-            // starting the library, and can then end the library. After the end of the library, its calls must fail.
+            // The child inherits a started library. So it can use the library without starting it, and then end it.
             EXPECT_TRUE(runInChild([&] {
                 return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);
             }));

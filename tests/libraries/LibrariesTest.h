@@ -1,5 +1,5 @@
-// The fixture of tests that load a library at run time, as other programs do. The tests run twice: for the library that
-// manages all hosts (libdudivarid), and for the library that manages only this host (libadmlocal).
+// The fixture of tests that load a library at run time, as other programs do. The tests run for libdudivarid and for
+// libadmlocal, which manages only this host.
 #pragma once
 
 #include <dlfcn.h>

@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --clock-speed 20
 //
 // No function of the public headers may crash if one of its pointers is null. This test calls each function several
-// times, and each time a different pointer is null. The build writes the names of the functions to the file
-// declared.inc, which is included below.
+// times, and each time a different pointer is null.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -109,9 +108,8 @@ struct Function {
     int pointerCount;
     void (*call)(void* function, Arguments arguments);
 };
-// CMake writes the file declared.inc. It contains a line DECLARED(name) for each function that the public headers
-// declare with RM_API. The functions in the list RM_ENCRYPTION_CALLS are declared by a macro, so they are added
-// separately.
+// CMake writes the file declared.inc: a line DECLARED(name) for each function that the public headers declare with
+// RM_API. A macro declares the functions in RM_ENCRYPTION_CALLS.
 #define DECLARED(name) {#name, Signature<decltype(name)>::POINTER_COUNT, Signature<decltype(name)>::call},
 #define ENCRYPTION_CALL(name, ...) DECLARED(RM_##name) DECLARED(LRM_##name)
 constexpr Function FUNCTIONS[] = {
@@ -186,11 +184,10 @@ struct Progress {
 
 class NullPointers : public AdapterTest {
 protected:
-    // Calls all functions of a library. For each pointer parameter of a function, there is one call for each row of
-    // allValues: the pointer is null, and the row contains the other arguments.
+    // Calls all functions of a library. For each pointer parameter, there is one call for each row of allValues: the
+    // pointer is null, and the row contains the other arguments.
     //
-    // If a call crashes, the test calls callFunctions() again in a new process. This process then continues with the
-    // next pointer, because `progress` contains the position of the crash.
+    // After a crash, a new process continues at the position in `progress`.
     void callFunctions(const char* libraryName) const
     {
         const Library library(libraryName);
@@ -221,8 +218,8 @@ protected:
                    remotePort = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
     static constexpr HBA_NAME LOCAL_HOST = {};
     static constexpr uint32_t ZERO = 0, LARGE_NUMBER = 60000;
-    // Each function is called with the values of each row. Some functions have a host and a port as parameters,
-    // and others only ports. So some rows contain a port in place of the host.
+    // Each function is called with the values of each row. Some functions have no host as a parameter, so some rows
+    // begin with a port.
     const NonPointerValues allValues[10] = {
         {LOCAL_HOST, localPort, ZERO},
         {localPort, localPort, ZERO},
@@ -245,10 +242,9 @@ TEST_F(NullPointers, CrashNoFunction)
         SCOPED_TRACE(library);
         progress = {};
 
-        // A child process calls all functions, one after the other, and stores its position in `progress`, which is in
-        // shared memory. If a call crashes this process, the test has failed. To find further faults, another child
-        // process then continues with the next pointer. The loop also ends if a process has made no call at all,
-        // because the next process would not make any either.
+        // A child process calls all functions. If a call crashes this process, another child process continues with the
+        // next pointer. Both find the position in `progress`, which is in shared memory. A process that makes no call
+        // ends the loop.
         int callsBefore = -1;
         while (progress.function < std::size(FUNCTIONS) && progress.callCount > callsBefore) {
             callsBefore = progress.callCount;

@@ -17,8 +17,7 @@
 
 using namespace std::chrono_literals;
 
-// The names of events, as Batch::formatHostEvents() returns them. They are the names of the constants in boe.h without
-// "BOE_CB_". The first word names the step that the event reports:
+// The events of boe.h without "BOE_CB_":
 //   - COPY: the job copies the firmware file to a host
 //   - FWDL: the job writes the firmware to a port (firmware download)
 //   - DPDL: the job sets the driver parameters of a port (driver parameter download)
@@ -77,8 +76,8 @@ inline auto withAnyFailure(const std::string& reason)
 // The event of a port whose adapter needs other firmware than the job has.
 inline const std::string WRONG_FILE = withStatus(FWDL_FAILED, RM_STATUS_ERROR_INCOMP_IMAGE);
 
-// Two ports of a remote host with the scenario storage_2.scn. REMOTE_PORT belongs to an adapter of the family
-// DIREZOV_G5, for which the tests create firmware. OTHER_ADAPTER belongs to an adapter that needs other firmware.
+// Two ports of a remote host with the scenario storage_2.scn. The firmware of the tests fits REMOTE_PORT, but not
+// OTHER_ADAPTER.
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}},
                    OTHER_ADAPTER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 4}};
 
@@ -111,8 +110,8 @@ public:
     }
 
     void setCallbackEnabled(bool isEnabled) { BOE_RegisterCallBack(id, isEnabled ? callback : nullptr, this); }
-    // Adds a port of a host. hostAddress is empty for a port of the local host. The default of globalFlag sets driver
-    // parameters for all ports of the host, because only drivers before version 8 support parameters of single ports.
+    // By default, driver parameters are set for all ports of the host, because drivers from version 8 on do not support
+    // parameters of single ports.
     BOE_RESULT addPort(const std::string& host, HBA_NAME port, HBA_NAME hostAddress = {}, int32_t globalFlag = 1) const
     {
         BOE_BATCH_ARG argument{port, hostAddress, globalFlag};

@@ -14,9 +14,8 @@ TEST_F(ForkedJob, DoesNotWaitForJobsOfItsParent)
     ASSERT_EQ(BOE_ExecuteBatchJob(parentJob.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(parentJob.waitFor(BOE_CB_FWDL_START));
 
-    // While parentJob is running, the parent cannot start a job with another file of the same name. But a forked child
-    // can start such a job, because parentJob does not exist in the child. BOE_PreExecuteBatchJob() is sufficient to
-    // check this: it is refused like a start, but writes nothing to the port.
+    // The parent cannot start a job with another file of the same name, but a forked child can, because parentJob does
+    // not exist there. BOE_PreExecuteBatchJob() is refused like a start, but writes nothing to the port.
     const TestFolder secondFolder;
     const std::string otherFile = writeFirmwareFile(secondFolder, "14.2.0.2");
     const auto prepareJobWithOtherFile = [&] {

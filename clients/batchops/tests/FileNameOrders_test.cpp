@@ -1,15 +1,13 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net batch-orders=10.182.0.1 --clock-speed 10
 //
-// Two jobs have different files of the same name. The test runs the steps of both jobs in every possible order.
-//
-// The remote host of the jobs is in the simulated network "batch-orders". docs/testing.md explains the options above.
+// Two jobs have different files of the same name. The test runs their steps in every possible order. docs/testing.md
+// explains the options above.
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 
 class FileNameOrders : public BatchTest {
 protected:
-    // Carries out the next step of a job: the first step creates the job with a file of this version, the second step
-    // copies the file to the remote host, and the third step writes the firmware.
+    // Runs a step of a job: 1 creates the job, 2 copies its file to the remote host, and 3 writes the firmware.
     void runNextStep(std::optional<Batch>& job, int step, const TestFolder& jobFolder, const std::string& version)
     {
         switch (step) {
@@ -33,10 +31,8 @@ protected:
 
 TEST_F(FileNameOrders, EachJobWritesItsOwnFileInAnyOrderOfTheirSteps)
 {
-    // Each letter stands for the next step of job A or job B: in the order "ABAABB", job A runs its first step, then
-    // job B its first step, and so on. Orders that begin with B are left out, because they would only exchange the two
-    // jobs. A job has three steps: it is created, it copies its file to the remote host, and it writes the firmware.
-    // runNextStep() checks the firmware version after the last step.
+    // Each letter stands for the next of the three steps of job A or job B (see runNextStep()). Orders that begin with
+    // B are left out, because they would only exchange the two jobs.
     std::string order = "AAABBB";  // the first order in the alphabet; next_permutation() below creates the others
     for (int round = 1; order[0] == 'A'; ++round) {
         SCOPED_TRACE("the order of the steps is " + order);

@@ -1,9 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net batch-root=10.184.0.1 --clock-speed 10
 //
 // The library checks only once whether the root file system is read-only. So this test has its own process.
-//
-// The remote host of the jobs is in the simulated network "batch-root". docs/testing.md explains the options
-// above.
+// docs/testing.md explains the options above.
 #include <sys/mount.h>
 
 #include "clients/batchops/tests/BatchTest.h"
@@ -27,8 +25,8 @@ TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
     const sim::TestAgent agent("batch-root=10.184.0.2", "", "storage_2.scn");
     const TestFolder secondFolder;
 
-    // The root of this host is read-only (see the fixture), so only remote hosts have a repository. Two jobs with a
-    // remote host have different files of the same name. If they run one after the other, each job writes its own file.
+    // Only remote hosts have a repository, because the root of this host is read-only. Two jobs that run one after the
+    // other must each write their own file.
     const std::string secondFile = writeFirmwareFile(secondFolder, SECOND_VERSION);
     Batch first(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, FIRST_VERSION)), second(BOE_JOB_FIRMWARE, secondFile);
     first.addPort("other", REMOTE_PORT, agent.host());
@@ -40,9 +38,8 @@ TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
     first.runToEnd();
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), FIRST_VERSION);
 
-    // While the first job is running, the second job cannot start, because the repository of the remote host can
-    // contain only one of their files. But a job that has only local ports can use the second file, because this host
-    // has no repository.
+    // While the first job is running, the second job cannot replace the file on the remote host. A job with only local
+    // ports can run, because this host has no repository.
     first.holdDownloads();
     ASSERT_EQ(BOE_ExecuteBatchJob(first.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(first.waitFor(BOE_CB_FWDL_START));

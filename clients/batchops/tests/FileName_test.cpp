@@ -2,9 +2,7 @@
 // ./test.sh tsan also runs this file, to find data races.
 //
 // Several jobs use files of the same name at the same time. The repository of a host can contain only one of these
-// files. So a job must reserve the name while it is running.
-//
-// The remote hosts of the jobs are in the simulated network "batch-names". docs/testing.md explains the options above.
+// files, so a job must reserve the name. docs/testing.md explains the options above.
 #include <atomic>
 #include <future>
 #include <latch>
@@ -98,9 +96,8 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
     const size_t requestsOfACopy = countFileRequests(lateAgent);  // the host "late" has received one copy until now
 
-    // Two jobs use the same firmware file at the same time. Neither of them may be refused as busy, because both need
-    // the same file in the repository. To ensure that they run at the same time, the callback of each job waits until
-    // both jobs have begun a download.
+    // Two jobs can use the same firmware file at the same time. Their callbacks wait until both jobs have begun a
+    // download.
     const std::string file = writeFirmwareFile(folder, FIRST_VERSION);
     Batch remoteJob(BOE_JOB_FIRMWARE, file), localJob(BOE_JOB_FIRMWARE, file);
     remoteJob.addPort("other", REMOTE_PORT, agent.host());
@@ -150,8 +147,8 @@ TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
 
 TEST_F(FileNames, CancelledOrClosedJobReleasesItsFileName)
 {
-    // Each row shows one way to end the first job: the test or the callback of the job cancels or closes it. After
-    // that, the second job must be able to use a different file of the same name.
+    // After the first job was cancelled or closed, the second job must be able to use a different file of the same
+    // name.
     const struct {
         const char* situation;
         BOE_RESULT (*endJob)(uint32_t);

@@ -8,11 +8,8 @@ using ReadOnlyRootJob = BatchTest;
 
 TEST_F(ReadOnlyRootJob, RemoteHostWithoutRepositoryReadsItsOwnFile)
 {
-    // A job normally copies its firmware file to the repository of each remote host. But a host with a read-only root
-    // has no repository. It reads its own file with the same path instead. In this test, the file on the local host
-    // contains an older version, and the file on the remote host a newer one.
-    //
-    // The remote host runs the three commands below before its agent starts.
+    // A host with a read-only root has no repository for the file of the job. It reads its own file with the same path
+    // instead. Here, this file contains a newer version than the file on the local host.
     constexpr char LOCAL_VERSION[] = "13.0.0.1", REMOTE_VERSION[] = "14.2.1.7";
     const std::string path =
         folder.write("new firmware.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, LOCAL_VERSION));
@@ -22,8 +19,7 @@ TEST_F(ReadOnlyRootJob, RemoteHostWithoutRepositoryReadsItsOwnFile)
     const sim::TestAgent agent("batch-read-only=10.74.0.2", createFolder + "\n" + createFile + "\n" + makeRootReadOnly,
                                "storage_2.scn");
 
-    // The job tries to copy its file to the remote host, but the agent refuses the file. BOE_PreExecuteBatchJob() must
-    // not report this as a failure. The order "opcodes" returns the requests that the agent has received.
+    // The agent refuses the copy of the file. BOE_PreExecuteBatchJob() must not report this as a failure.
     agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
     Batch batch(BOE_JOB_FIRMWARE, path);
     batch.addPort("other", REMOTE_PORT, agent.host());

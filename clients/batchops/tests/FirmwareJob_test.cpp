@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net batch-firmware=10.66.0.1 --clock-speed 10
 // ./test.sh tsan also runs this file, to find data races.
 //
-// The remote hosts of the jobs are in the simulated network "batch-firmware". docs/testing.md explains the options
-// above.
+// docs/testing.md explains the options above.
 #include <future>
 
 #include "RmDiag.h"
@@ -17,9 +16,8 @@ using testing::IsEmpty;
 
 constexpr char NEW_VERSION[] = "14.2.1.7", OLDER_VERSION[] = "13.0.0.1";
 
-// Returns the reply by which an agent reports the result of a download, as hexadecimal digits. An agent runs a download
-// like a diagnostic test, so the reply contains a record rm_diag_results. This function returns a reply with this
-// status, and with zeros in most other fields.
+// Returns an agent's reply with the status of a download, as hexadecimal digits. The reply contains a record
+// rm_diag_results, because an agent runs a download like a diagnostic test.
 std::string formatDownloadResult(RM_STATUS status)
 {
     const auto formatWord = [](uint32_t word) {
@@ -68,10 +66,10 @@ protected:
 TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
 {
     // The job has four hosts:
-    //   - "mixed" has two ports. The firmware file does not fit one of them, OTHER_ADAPTER.
-    //   - "rebooting" runs new firmware only after a restart of the host.
+    //   - "mixed" has two ports. The firmware does not fit OTHER_ADAPTER.
+    //   - "rebooting" runs new firmware only after a restart.
     //   - "down" does not reply.
-    //   - The local host works without a failure.
+    //   - The local host works.
     constexpr HBA_NAME PORT_OF_SILENT_HOST = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
     constexpr uint16_t UNUSED_TCP_PORT = 2000;
     // These orders define when the simulated adapter 0 runs new firmware, and whether other changes wait for a reset.
@@ -87,8 +85,7 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     batch.addPort("down", PORT_OF_SILENT_HOST, agent.host(UNUSED_TCP_PORT));
     batch.runToEnd();
 
-    // The job must report the result of each host, and update the ports of "mixed" and of the local host. It sorts the
-    // ports of a host by their names, so REMOTE_PORT comes before OTHER_ADAPTER.
+    // The job sorts the ports of a host by their names, so REMOTE_PORT comes before OTHER_ADAPTER.
     EXPECT_THAT(batch.formatHostEvents("mixed"),
                 ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, FWDL_SUCCESS, FWDL_START, WRONG_FILE));
     EXPECT_THAT(batch.formatHostEvents("rebooting"),
@@ -107,12 +104,11 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     EXPECT_EQ(events.at(COPY_EVENTS).reason, BOE_CB_PREEXEC_DONE) << "all copies must end before the first download";
     EXPECT_EQ(events.at(events.size() - LOCAL_HOST_EVENTS).host, BOE_LOCAL_HOST) << "this host must be the last one";
 
-    // The job runs again, and two hosts now have other results: "mixed" reports that the firmware must be written
-    // twice, and "rebooting" has changes that wait for a reset. The job must report these results, too.
+    // The job runs again. "mixed" now reports that the firmware must be written twice, and "rebooting" has changes that
+    // wait for a reset.
     //
-    // The library asks an agent for the result of a download with the request TEST_RESULTS, because an agent runs a
-    // download like a diagnostic test. The agent of "mixed" now always replies to this request that a second download
-    // is necessary, even for OTHER_ADAPTER, which the firmware file does not fit.
+    // The library reads the result of a download with the request TEST_RESULTS, because an agent runs a download like a
+    // diagnostic test. The agent of "mixed" sends the same reply for both ports.
     agent.sendOrder(std::string("reply ") + opcodes::TEST_RESULTS + " " +
                     formatDownloadResult(RM_STATUS_ERROR_INT_REBOOT_REQ));
     rebooting.sendOrder(RUN_AT_ONCE);
@@ -134,9 +130,8 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(agent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
 
-    // The file of this job does not exist. The job must fail, and must not write the older file. For the remote host,
-    // it reports a failed copy, and then skips the host. The local host needs no copy, so the job reports the failure
-    // for its port.
+    // The file of this job does not exist, and the job must not write the older file instead. It reports the failure
+    // for each local port, but only once for a remote host.
     Batch jobWithoutFile(BOE_JOB_FIRMWARE, folder.path("elsewhere/new.grp"));
     jobWithoutFile.addPort(BOE_LOCAL_HOST, localPort);
     jobWithoutFile.addPort("other", REMOTE_PORT, agent.host());
@@ -147,9 +142,8 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
                 ElementsAre(COPY_START, withStatus(COPY_FAILED, RM_STATUS_ERROR)));
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), oldVersion);
 
-    // The file cannot be copied to the remote host, and the callback does not receive this failure. So the job must
-    // report the failure later, for each port. With WAIT, BOE_PreExecuteBatchJob() never calls the callback. With
-    // NO_WAIT, it would call the callback, so the test switches the callback off.
+    // The callback does not receive the failure of this copy, so the job must report it later, for each port. With
+    // NO_WAIT, the callback would receive the failure, so the test switches the callback off.
     std::optional<Batch> job;
     for (const int wait : {WAIT, NO_WAIT}) {
         SCOPED_TRACE(wait == WAIT ? "BOE_PreExecuteBatchJob() waits" : "BOE_PreExecuteBatchJob() does not wait");
@@ -190,9 +184,8 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownloadAndCloseEndsAWaitingCall)
     batch.addPort("other", REMOTE_PORT, agent.host());
     batch.addPort(BOE_LOCAL_HOST, localPort);
 
-    // The agent does not reply to the first request for the result of the download. The job waits half a minute for
-    // this reply, so the download takes that long. The order "times" makes the agent reply to all later requests. The
-    // download has started when the agent has received the request DOWNLOAD_AS_TEST.
+    // The agent does not reply to the first request for the result, for which the job waits half a minute. So the
+    // download takes that long. The order "times" makes the agent reply to later requests.
     agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
     agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " 1");
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);

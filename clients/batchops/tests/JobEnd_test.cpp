@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --clock-speed 10
 //
-// The program calls RM_ExitLib() or ends while a job is writing firmware to the first of three adapters. This download
-// must be finished, and the downloads to the other two adapters must not start.
+// The library or the process ends while a job is writing firmware to the first of three adapters. This download must be
+// finished, and the other two must not start.
 #include "clients/batchops/tests/BatchTest.h"
 
 namespace {
@@ -12,8 +12,8 @@ protected:
 
     FirstDownloadIsFinished() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
 
-    // Starts a job for all three adapters, and calls endProcess() while the first adapter restarts with its new
-    // firmware. The restart is the last step of a download, and takes five seconds on this host.
+    // Starts a job for all three adapters, and calls endProcess() during the last step of the first download, the
+    // restart of the adapter.
     void endDuringAJob(const std::function<void()>& endProcess) const
     {
         atexit([] { _exit(0); });  // prevents the destruction of static objects, which the running job still uses
@@ -46,9 +46,7 @@ protected:
 
 TEST_F(FirstDownloadIsFinished, IfTheLibraryEndsDuringAJob)
 {
-    // The job writes firmware to three adapters, and the program calls RM_ExitLib() while the first adapter is being
-    // written. Only this download must be finished. EXPECT_EXIT() runs the job in a child process, and waits for the
-    // end of this process.
+    // EXPECT_EXIT() runs the job in a child process, and waits for the end of this process.
     const auto endLibraryAndProcess = [] {
         RM_ExitLib();
         _exit(0);

@@ -19,8 +19,7 @@ static double readHeapMegabytes()
     return double(smallBlocks + largeBlocks) / MEGABYTE;
 }
 
-// Adds hosts to the job. Each host has the given number of ports. All hosts have the same address (an HBA_NAME, see
-// RmHost.h), so one agent serves them. Therefore they also have the same ports.
+// Adds hosts with this number of ports to the job. One agent serves all hosts, so they have the same ports.
 static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME hostAddress)
 {
     for (int64_t host = 0; host < hosts; ++host)
@@ -28,9 +27,8 @@ static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME 
             batch.addPort("host " + std::to_string(host), {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, port}}, hostAddress);
 }
 
-// Measures a job with 60 hosts. All hosts are names of the same agent, which rejects each download after a delay. If
-// the argument of the benchmark is 1, the job has another host, which does not reply. This host blocks one of the 15
-// worker threads of the job.
+// Measures a job with 60 hosts, whose agent rejects each download after a delay. With the argument 1, another host does
+// not reply, and so blocks one of the 15 worker threads.
 static void measureDownloads(benchmark::State& state)
 {
     constexpr int HOSTS = 60, PORTS_PER_HOST = 5, WORKERS = 15;
@@ -76,8 +74,8 @@ static void measureDownloads(benchmark::State& state)
 }
 BENCHMARK(measureDownloads)->ArgName("silent hosts")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-// Measures how long a job needs to copy its file to all hosts, and how much memory it needs. The arguments of the
-// benchmark are the size of the file in megabytes, and the number of hosts.
+// Measures the time and memory for copying a file to all hosts. The arguments are the size of the file in megabytes,
+// and the number of hosts.
 static void measureCopies(benchmark::State& state)
 {
     RM_InitLib();

@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn
 // ./test.sh tsan also runs this file, to find data races.
 //
-// The jobs in these tests set driver parameters, but their files contain no parameters. So the hosts and ports of the
-// jobs need not exist.
+// The files of these jobs contain no driver parameters, so the hosts and ports of the jobs need not exist.
 #include <future>
 #include <random>
 
@@ -17,9 +16,8 @@ using testing::ElementsAre;
 class Jobs : public BatchTest {
 protected:
     static HBA_NAME createPortName(int number) { return {{0x10, 0, 0, 0, 0, 0, 0, uint8_t(number)}}; }
-    // Adds the hosts "host 0", "host 1" and so on. All ports are numbered from 0. For example, if each host has three
-    // ports, then "host 0" has the ports 0 to 2, and "host 1" has the ports 3 to 5. The last port is added first, so
-    // that a test can see whether the job sorts the ports.
+    // Adds the hosts "host 0", "host 1" and so on. The ports are numbered across all hosts. The last port is added
+    // first, so that a test can see whether the job sorts the ports.
     static void addHosts(const Batch& batch, int hosts, int portsPerHost)
     {
         for (int port = hosts * portsPerHost - 1; port >= 0; --port)
@@ -39,9 +37,8 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     addHosts(batch, HOSTS, PORTS_PER_HOST);
     addHosts(batch, HOSTS, PORTS_PER_HOST);  // ports that the job already has must not be added again
 
-    // The parameter file of these jobs is empty, so the hosts need not exist. The job has a worker thread for each host
-    // that it processes at the same time. Each worker calls the callback for its first port, and the callback waits
-    // until the test sets continueJob. So the number of events is the number of workers.
+    // Each worker thread of the job calls the callback for its first port, and the callback waits until the test sets
+    // continueJob. So the number of events is the number of workers.
     std::promise<void> continueJob;
     batch.afterRecorded = [canContinue = continueJob.get_future().share()](const Batch::Event&) { canContinue.wait(); };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
@@ -113,8 +110,8 @@ TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
     EXPECT_EQ(Batch(BOE_JOB_DRIVER_PARAMS, file).id, batch.id + 1);
 }
 
-// Makes four random calls for the job, with random pauses. The first two calls never cancel or close the job.
-// BOE_ResumeBatchJob is in the list twice, so it is called more often than BOE_PauseBatchJob.
+// Makes four random calls for the job, with random pauses. BOE_ResumeBatchJob is in the list twice, so that few jobs
+// stay paused.
 static void controlJobRandomly(uint32_t jobId, uint32_t seed)
 {
     constexpr BOE_RESULT (*CALLS[])(uint32_t) = {BOE_PauseBatchJob,   BOE_ResumeBatchJob, BOE_ResumeBatchJob,
@@ -154,9 +151,8 @@ TEST_F(Jobs, CanBePausedResumedCancelledAndClosedAtAnyMoment)
 
 TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 {
-    // In the first row, the callback closes the job when the job begins to process a port. A closed job does not report
-    // its end. In the second row, the callback starts the job again at the end of the first run, and closes it at the
-    // end of the second run.
+    // In the first row, the callback closes the job at the first port. In the second row, it starts the job again after
+    // the first run, and closes it after the second run.
     const struct {
         BOE_CALLBACK_REASON closingReason;
         size_t expectedFinishedPorts;

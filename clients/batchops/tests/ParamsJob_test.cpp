@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net batch-params=10.65.0.1
 // ./test.sh tsan also runs this file, to find data races.
 //
-// The remote host of the jobs is in the simulated network "batch-params". docs/testing.md explains the options above.
+// docs/testing.md explains the options above.
 #include <random>
 
 #include "RmParams.h"
@@ -45,9 +45,8 @@ protected:
 
 TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
 {
-    // The number of entries has no limit. So the file has 130 entries, and only two of them matter: entry 64 has an
-    // invalid value, and the last entry is valid. All other entries are parameters that the driver does not have. Such
-    // entries are no failure, because one file can contain parameters for several driver versions.
+    // The number of entries has no limit. Only entry 64 and the last entry matter here. The driver does not have the
+    // parameters of all other entries, which is no failure.
     constexpr size_t ENTRIES = 130, INVALID_ENTRY = 64;
     constexpr size_t REPORTED_ENTRY_SIZE = 32;  // of the field in which the callback receives an entry
     // The zeros make the entry longer than the field in which the callback receives it. The value 999 is above the
@@ -109,8 +108,7 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
         const char* situation;
         const char* count;
         std::string entries;
-        // The value of nodev-tmo after the job. The last entry that the job reads sets this value. If the job reads no
-        // entry, the value does not change: it is still the value of the row above.
+        // the value of nodev-tmo after the job; the value of the row above if the job reads no entry
         uint32_t expectedValue;
     } rows[] = {
         {.situation = "more entries than the header says",
@@ -149,8 +147,8 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
 
 TEST_F(ParamsJob, ReportsAResultForDamagedFiles)
 {
-    // In each round, three random bytes near the end of the file are wrong. Every second file is also cut. Whatever the
-    // job reads from such a file, its last event must be a result: success or failure.
+    // In each round, three random bytes near the end of the file are wrong, and every second file is cut. The last
+    // event must still be a result.
     constexpr size_t DAMAGED_SIZE = 32;  // the bytes at the end of the file that can be wrong
     const std::string completeFile = sim::image::createDriverParameterFile({"first=1", "second=2", "third=3"});
     std::mt19937 random(11);  // always the same seed, so that a failure can be repeated

@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --scenario none --clock-speed 2
 // ./test.sh tsan also runs this file, to find data races.
 //
-// The cached list of ports must notice changes of single fields of a port, such as the address of its host. Simulated
-// adapters cannot change these fields, so the tests use a scripted daemon.
+// Simulated adapters cannot change single fields of a port, such as the address of its host. So these tests use a
+// scripted daemon.
 #include "clients/cachedlist/tests/ListTest.h"
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 
@@ -13,8 +13,8 @@ using testing::IsEmpty;
 
 using Record = hba_discovery_info_V3;
 
-// A cached list of ports, which is updated when a scripted daemon sends a new list (a push). A port remains in the
-// cached list even if discovery does not find it any more, because the expiration time is HBALIST_EXPIRE_NEVER.
+// Each push of the scripted daemon updates the cached list. Missing ports remain in the list, because the expiration
+// time is HBALIST_EXPIRE_NEVER.
 class Pushes : public testing::Test {
 protected:
     Pushes()
@@ -24,8 +24,8 @@ protected:
     }
     ~Pushes() override { HBAList_TerminateEnum(); }
 
-    // Pushes a list with these ports, and returns the types of the events that the callback then receives. Each push
-    // also causes the event HBALIST_DIRECTED_DONE. The callback receives this event last, so the function waits for it.
+    // Pushes a list with these ports, and returns the types of the resulting events. HBALIST_DIRECTED_DONE is always
+    // the last event.
     std::vector<uint32_t> pushAndTakeEvents(std::vector<std::string> ports)
     {
         const size_t before = listener.count(HBALIST_DIRECTED_DONE);
@@ -83,8 +83,8 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
         EXPECT_THAT(pushRecordAndTakeEvents(), IsEmpty()) << "the same record must not be reported again";
     }
 
-    // The next push does not contain the port, and arrives immediately after the last push. The list must report that
-    // the port is missing. It would fail to do so if it compared the times of the two pushes in whole seconds.
+    // This push without the port follows immediately. The missing port would not be noticed if the list compared times
+    // in whole seconds.
     EXPECT_THAT(pushAndTakeEvents({}), ElementsAre(HBALIST_UNDISCOVERED));
 }
 

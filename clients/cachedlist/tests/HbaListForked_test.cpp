@@ -42,8 +42,8 @@ TEST(ForkedList, IsCreatedAgainInChild)
     const ScriptedDaemon daemon({portBytes(1), portBytes(2)});
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
 
-    // The parent forks while its callback is running. The list of the parent is locked at this time. The child must be
-    // able to use a list of its own. The callback releases `reportedPorts` once for each port that is added.
+    // The parent forks while its callback is running, and so while its list is locked. The callback releases
+    // `reportedPorts` once for each added port.
     HBAList_EnumHbas(countAndWait, &reportedPorts);
     reportedPorts.acquire();  // waits until the callback has received the first port
     EXPECT_TRUE(runInChild([] {

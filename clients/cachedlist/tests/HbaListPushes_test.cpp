@@ -114,9 +114,8 @@ TEST_F(EndsOfRequests, AreReportedDuringARemovalOfHosts)
 
 TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleAgain)
 {
-    // After the removal of a host, the library requests a discovery cycle, which must no longer find the ports of this
-    // host. The daemon refuses the request, because another cycle is already running. That cycle is not sufficient: it
-    // may have read the ports of the host before the removal.
+    // After the removal of a host, the library requests a discovery cycle. The daemon refuses the request, because
+    // another cycle is running. That cycle may have read the ports of the host before the removal.
     constexpr int CYCLE_REFUSED = 0, CYCLE_STARTED = 1;
     daemon.setReplyStatus(CYCLE_REFUSED);
     removeHost();
@@ -128,8 +127,8 @@ TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleAgain)
     daemon.push(REQUESTED_CYCLE);
     EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
 
-    // The new cycle finds only one of the two ports in the list. After the removal of a host, a missing port must be
-    // removed at once, and not be reported as undiscovered first.
+    // The new cycle finds only one of the two ports. The other port must be removed without being reported as
+    // undiscovered first.
     daemon.setPorts({portBytes(1)});
     daemon.push(REQUESTED_CYCLE | DISC_REASON_CHANGED);
     EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_REMOVED));

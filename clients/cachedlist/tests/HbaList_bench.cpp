@@ -1,5 +1,5 @@
 // Measures two durations:
-// - from a push, in which a scripted daemon sends a new list of ports, until the library has updated its cached list
+// - from a push of a scripted daemon until the library has updated its cached list
 // - from the change of a link until the callback is called, with the real daemon
 //
 // Run the benchmark on a simulated host:
@@ -26,8 +26,7 @@ static void countChangedPort(uint32_t type, hbalist_entry_info*, void*)
         changes.release();
 }
 
-// Returns this number of ports, which have 16 targets each. The last two bytes of each WWPN contain the number of the
-// port. The last port has this link status, and the others have 0.
+// Returns this number of ports, which have 16 targets each. The last port has this link status, and the others have 0.
 static std::vector<std::string> createPorts(int64_t count, char linkStatus)
 {
     constexpr int TARGETS = 16;
@@ -84,8 +83,8 @@ BENCHMARK(measureListUpdate)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-// Measures the time from a change of a port's link until the callback is called. If the argument of the benchmark is 1,
-// this is the callback of HBAList_EnumHbas(). If it is 0, this is the callback of HBADisc_RegisterCallBack().
+// Measures the time from a change of a port's link until the callback of HBAList_EnumHbas() is called, or with the
+// argument 0, the callback of HBADisc_RegisterCallBack().
 static void measureLinkChange(benchmark::State& state)
 {
     const bool usesCachedList = state.range(0) != 0;

@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net host-list=10.64.0.1,fd64::1 --clock-speed 2
 // ./test.sh tsan also runs this file, to find data races.
 //
-// The remote hosts are in the simulated network "host-list", with an IPv4 and an IPv6 address each. docs/testing.md
-// explains the options above.
+// docs/testing.md explains the options above.
 #include "clients/cachedlist/tests/ListTest.h"
 
 #include "simulation/testing/Processes.h"
@@ -62,9 +61,8 @@ private:
 
 TEST_F(Changes, AreReportedWithTheirTypes)
 {
-    // Each row changes a part of a port. The callback must receive exactly the expected events, and the record of the
-    // port must contain the change. In the commands of adapterctl, the first number is the board of the port.
-    // runCyclesAndTakeEvents() runs discovery cycles until the callback has received the given number of events.
+    // Each row changes a part of a port. The callback must receive exactly the expected events, and a record that
+    // contains the change. adapterctl expects the board of the port as its first number.
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const HBA_NAME firstLocalPort = wwpnOf(port(DIREZOV_G5, 0)), secondLocalPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto onRemoteHost = [&](const char* order) { return [=, this] { agent.sendOrder(order); }; };
@@ -129,8 +127,8 @@ TEST_F(Changes, AreReportedWithTheirTypes)
     }
     EXPECT_THAT(runCyclesAndTakeEvents(NO_EVENTS), IsEmpty()) << "without a change, there must be no events";
 
-    // A directed update is requested for the first port. The callback must receive the end of this update. On a busy
-    // machine, this can take long. So after 30 seconds, the test requests the update again, up to ten times.
+    // The callback must receive the end of a directed update. On a busy machine, this can take long, so the test
+    // repeats the request after 30 seconds.
     for (int attempt = 0; attempt < 10 && !mainListener.count(HBALIST_DIRECTED_DONE); ++attempt) {
         EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(firstLocalPort, ALL_ITEMS), REQUEST_SENT);
         mainListener.waitFor(HBALIST_DIRECTED_DONE, 1, 30s);
@@ -198,8 +196,8 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     EXPECT_EQ(mainListener.takeEvents(), removed);
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), NO_HOST_REMOVED);
 
-    // The host is added again. HBAList_AddOOBHostA() must also start a cycle, which finds the ports of this host. This
-    // is only possible while no other cycle is running, so first wait for the end of a cycle.
+    // HBAList_AddOOBHostA() must also start a cycle, which finds the ports of the host. This is only possible while no
+    // other cycle is running.
     runCycle(mainListener);
     EXPECT_EQ(HBAList_AddOOBHostA(addedHost, START_CYCLE), OOB_HOST_ADDED);
     EXPECT_TRUE(mainListener.waitFor(HBALIST_ADDED, LOCAL_PORTS + 2 * REMOTE_PORTS))
@@ -225,9 +223,8 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
     EXPECT_THAT(runCyclesAndTakeEvents(IPV6_PORTS), SizeIs(IPV6_PORTS));
     const auto allPorts = mainListener.ports();
 
-    // A callback of version 1 receives neither converged ports nor ports of hosts with an IPv6 address.
-    // HBAList_EnumHbas() adds the ports on another thread. runCycle() returns after a whole discovery cycle, so the
-    // callback has then received all ports that it can receive.
+    // A callback of version 1 receives neither converged ports nor ports of hosts with an IPv6 address. When runCycle()
+    // returns, it has received all other ports.
     Listener callbackV1, callbackV3, callbackV5;
     HBAList_EnumHbas(Listener::callback, &callbackV1);
     runCycle(callbackV1);

@@ -43,11 +43,10 @@ TEST_F(ListLife, CanBeStartedAgainAfterAFailure)
 
 TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
 {
-    // The test starts and ends the list 30 times, while another thread causes changes without a pause. Each listener is
-    // destroyed after the end of the list. If the list called the callback of a destroyed listener, the sanitizers
-    // would report this.
+    // The test starts and ends the list 30 times, while another thread causes changes. If the list called the callback
+    // of a destroyed listener, the sanitizers would report this.
     //
-    // Before that, the list is started once, so that the daemon is already running and has found the ports.
+    // This first start ensures that the daemon is running and has found the ports.
     startAndCheckPortCount(PORTS);
     std::atomic<bool> isTestDone = false;
     std::thread changes([&] {
@@ -103,9 +102,8 @@ TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
     setDiscConfigIntValue(-2, "EXP_TIME");
     EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), DEFAULT) << "the settings contain an invalid time";
 
-    // The settings contain two intervals. The fixture has set the interval of in-band cycles to 0, which means that
-    // cycles run only on request. The test sets the interval of out-of-band cycles to 3 seconds. This is not allowed,
-    // so HBAList_GetOOBDiscoveryInterval() reports the default.
+    // The fixture has set the interval of in-band cycles to 0, which is allowed. 3 seconds are not allowed, so the
+    // default is reported for out-of-band cycles.
     constexpr uint32_t DEFAULT_INTERVAL = 45, DEFAULT_OOB_INTERVAL = 90, MIN_INTERVAL = 5;
     setDiscConfigIntValue(3, "OOB_DISC_INTERVAL");
     EXPECT_EQ(HBAList_GetDiscoveryInterval(), 0u);

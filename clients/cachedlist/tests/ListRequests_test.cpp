@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net list-requests=10.65.0.1 --clock-speed 10
 //
-// Several processes send requests to one daemon. The remote host is in the simulated network "list-requests".
-// docs/testing.md explains the options above.
+// Several processes send requests to one daemon. docs/testing.md explains the options above.
 #include <random>
 
 #include "clients/cachedlist/tests/ListTest.h"
@@ -52,9 +51,8 @@ public:
         }
     }
 
-    // Waits until no request is running any more. There are two types of requests: cycles and directed updates. If
-    // several requests of one type run at the same time, the callback may receive a single event for all of them. So
-    // the function waits for one event after the last request of each type. Returns false after a time limit.
+    // Waits until no request is running any more. Returns false after a time limit. The callback may receive a single
+    // event for several requests of one type, so only the event after the last of them counts.
     bool waitForAllEnds()
     {
         return std::ranges::all_of(m_expectedEndCounts, [this](const auto& expected) {
@@ -110,9 +108,8 @@ static void startList(Listener& listener)
 
 TEST(ListRequests, OfAnotherProcessReportTheirChangesToAClientThatRegistersLater)
 {
-    // A client sleeps while a new daemon replaces the old daemon. Another process requests the only discovery cycle of
-    // the new daemon. When the client wakes up, it registers with the new daemon. It must then receive the change that
-    // this cycle has found, although no further cycle follows.
+    // A client sleeps while a new daemon replaces the old daemon, and runs a single discovery cycle for another
+    // process. When the client registers later, it must receive the change that this cycle has found.
 
     // The client receives both ports of this host, and then sleeps.
     const sim::DaemonOnRequest daemon;

@@ -85,8 +85,7 @@ struct ReportedPort {
     std::string alias;
 };
 
-// Records the events of the cached list, and keeps the ports that have been added and not removed. The callback also
-// checks that no port is added twice, and that all other events concern a port that has been added.
+// Records the events of the cached list, and keeps the current ports. Also checks that each event fits these ports.
 class Listener {
 public:
     using Event = std::pair<uint32_t, HBA_NAME>;
@@ -170,8 +169,7 @@ protected:
         EXPECT_TRUE(listener.waitFor(HBALIST_ON_DEMAND_CYCLE_DONE, before + 1));
         sim::DaemonOnRequest::waitForLastCycle();
     }
-    // Runs one cycle, and then more cycles until the condition is true, but at most ten. One cycle is not always
-    // enough, because the push with the results of a cycle can arrive late.
+    // Runs up to ten cycles until the condition is true, because the push with the results of a cycle can arrive late.
     template <typename Condition>
     static void runCyclesUntil(Listener& listener, Condition isDone)
     {

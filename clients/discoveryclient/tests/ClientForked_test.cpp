@@ -10,8 +10,8 @@
 #include "simulation/testing/ForkedChild.h"
 #include "simulation/testing/TestFolder.h"
 
-// A process can use the client, fork, and use the client in the child as well. The child inherits the list of ports,
-// but none of the threads and registrations. In these tests, the lambdas for runInChild() run in a forked child.
+// A forked child inherits the list of ports, but none of the threads and registrations. The lambdas for runInChild()
+// run in a forked child.
 class ForkedClient : public ClientTest {
 protected:
     using Requests = std::vector<std::string>;
@@ -50,9 +50,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
         return listedPorts().empty();
     })) << "the child still has ports after HBADisc_Terminate()";
 
-    // The second child continues the iteration of its parent, and lists the inherited ports 2 and 3. Then it starts the
-    // client itself. As soon as the child has registered with the daemon, the thread below pushes a new list with port
-    // 4 to the child and to the parent.
+    // The second child continues the iteration of its parent over the ports 2 and 3. Then it starts the client itself,
+    // and must receive the new list with port 4.
     std::thread pushAfterSecondRegistration([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(2));
         daemon.setPorts({portBytes(4)});
@@ -70,9 +69,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     })) << "the child has lost the inherited list, or cannot start the client";
     pushAfterSecondRegistration.join();
 
-    // The parent is not affected by its children: it continues its iteration. Its callback is still waiting in its
-    // first call, for the push with the ports 2 and 3. After the test has let this call continue, the callback must
-    // also receive the push with port 4.
+    // The parent continues its iteration. Its callback is still in the call for the ports 2 and 3, and must receive
+    // port 4 afterwards.
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     callbackMayReturn.count_down();
     std::vector<int> reportedPorts;
@@ -105,9 +103,8 @@ TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
 
 TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
 {
-    // A program can start the client first, and then call daemon() to run in the background. The function daemon()
-    // forks, so the program continues in a child. The parent has also paused its callbacks. This pause must not affect
-    // the child.
+    // A program can start the client, and then call daemon(), which forks, to run in the background. The pause of the
+    // parent must not affect the child.
     ScriptedDaemon daemon({portBytes(1)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     HBADisc_PauseDiscovery();
@@ -131,9 +128,8 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
     pushes.join();
 }
 
-// This function runs in a child. It requests a discovery cycle, starts the client, and requests a second cycle. The
-// client must register with the daemon only after its start. So the test checks that the daemon receives the
-// registration between the requests for the two cycles. Returns true if the client could start.
+// Runs in a child. Requests one cycle before the start of the client, and another cycle afterwards. Returns true if the
+// client could start.
 static bool startClientAndRequestCycles()
 {
     Callbacks callbacks;
@@ -147,8 +143,8 @@ static bool startClientAndRequestCycles()
 
 TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingItAndAfterParentHasEndedIt)
 {
-    // The child requests one cycle before it starts the client, and a second cycle afterwards. The client sends the
-    // request to register only after its start. So this request must arrive between the requests for the two cycles.
+    // The client must register only after its start, and so between the two cycles that startClientAndRequestCycles()
+    // requests.
     ScriptedDaemon daemon({portBytes(1)});
     const Requests expectedRequests = {"START_CYCLE", "REGISTER", "START_CYCLE", "UNREGISTER"};
 

@@ -107,9 +107,8 @@ protected:
 
     ~ClientTest() override { HBADisc_Terminate(); }
 
-    // Ends the client, and starts it again with a callback that has this mask. Returns when the daemon has accepted the
-    // registration. The client treats the next push as the reply to HBADisc_Startup(), and reports it as
-    // DISC_REASON_FORCED if the mask allows this.
+    // Starts the client again with a callback that has this mask, and waits for its registration. The client treats the
+    // next push as the reply to HBADisc_Startup(), and reports it as DISC_REASON_FORCED if the mask allows this.
     void restartClient(ScriptedDaemon& daemon, uint32_t mask)
     {
         HBADisc_Terminate();

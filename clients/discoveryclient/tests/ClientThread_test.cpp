@@ -34,9 +34,8 @@ const char* nameOf(Request requests)
 
 TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 {
-    // In each row, the client registers a callback with this mask, sends these requests, and then receives a push with
-    // the reason pushReason. The callback must be called with expectedReason, or not at all. If expectedReason contains
-    // neither FORCED nor CHANGED, it always contains EVERY, whatever the mask is.
+    // In each row, the client registers a callback with this mask, sends these requests, and receives a push with
+    // pushReason. If expectedReason contains neither FORCED nor CHANGED, it always contains EVERY.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
@@ -96,8 +95,8 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         {EVERY | DIRECTED, NO_REQUEST, EVERY | CHANGED | DIRECTED, EVERY | CHANGED | DIRECTED},
         {EVERY | DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | FORCED | DIRECTED},
 
-        // The end of a directed update is not reported as FORCED in two cases: another client has requested the update,
-        // or this client is also waiting for a requested cycle, which is still running.
+        // The end of a directed update is not reported as FORCED if another client has requested it, or while a
+        // requested cycle is still running.
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, CYCLE, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, BOTH, EVERY | DIRECTED, EVERY | DIRECTED},
@@ -180,10 +179,10 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
 
 TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
 {
-    // Each list contains a different port, so that the number of the port shows which list the client has received.
+    // Each list contains a different port, which shows which list the client has received.
     //
-    // The client treats the first push of each daemon as the reply to a request, and reports it as FORCED. So it uses
-    // the list of a new daemon even if this daemon reports no change.
+    // The client treats the first push of each daemon as the reply to a request, and uses its list even if the daemon
+    // reports no change.
     std::optional<ScriptedDaemon> daemon;
     daemon.emplace(std::vector{portBytes(1)});
     restartClient(*daemon, DISC_REASON_FORCED | DISC_REASON_CHANGED);
@@ -217,9 +216,9 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
 
 TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
 {
-    // A client requests a cycle or an update from a new daemon before it has registered there. The daemon may then
-    // finish the request without a push to this client. The client must nevertheless report the end of the request to
-    // its callback. The test causes this situation by a callback that does not return in time.
+    // If a client sends a request before it has registered with a new daemon, it may not receive the push at the end of
+    // this request. The callback must receive this end nevertheless. A callback that does not return delays the
+    // registration.
     static std::atomic<bool> isCallbackHeld;
     const auto heldCallback = [](uint32_t reason, void* callbacks) {
         Callbacks::callback(reason, callbacks);
@@ -256,10 +255,8 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
             request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
         EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = expectedReason, .ports = {2}}}));
 
-        // The client has sent its request before its registration. If the daemon has also finished the request before
-        // that, it may never send another push. So the client must request a cycle right after its registration, which
-        // causes a push. Without an earlier request, the client must send nothing until HBADisc_Terminate() ends the
-        // registration.
+        // The daemon may have finished the request before the registration. So the client must request a cycle right
+        // after its registration, which causes a push. Without an earlier request, it must not do so.
         HBADisc_Terminate();
         EXPECT_EQ(takeRequestNames(*daemon, 2),
                   (std::vector<std::string>{"REGISTER", request == NO_REQUEST ? "UNREGISTER" : "START_CYCLE"}));
@@ -268,9 +265,8 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
 
 TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
 {
-    // A push is missed if the first cycle ends between the start of the client and its registration, or if a new daemon
-    // ends its first cycle before the client has registered there. The next push can come much later. So the client
-    // requests the list after each registration.
+    // The client misses a push if a cycle ends before its registration. The next push can come much later, so the
+    // client requests the list after each registration.
     constexpr uint32_t MASK = DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
     // The list changes after the start of the client, but before its registration. The last argument of the daemon
@@ -309,9 +305,8 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
 
 TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
 {
-    // The client has requested the list, but the daemon replies late. In the meantime, the client receives a newer
-    // list. The late reply must not replace the newer list. Each list has one port, and the number of this port shows
-    // which list it is.
+    // The daemon replies to a request for the list only after the client has received a newer list, which the late
+    // reply must not replace. The number of the port shows which list it is.
     ScriptedDaemon daemon({portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
     // Starts the client on another thread, which waits for the reply until sendLateReply() is called.
     const auto startWithLateReply = [&] {
@@ -465,9 +460,8 @@ TEST_F(ClientThread, HasAtMost64Registrations)
     for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
 
-    // The daemon accepts all 65 registrations, but the client closes the last one. So each push must cause 64
-    // callbacks. takeCalls() returns as soon as there are 64 calls. If a push causes a 65th call a moment later, one of
-    // the next calls of takeCalls() returns it.
+    // The client closes the last of its 65 registrations, so each push must cause 64 callbacks. The next calls of
+    // takeCalls() would return a 65th callback.
     ASSERT_TRUE(daemon.waitForRegistrations(MAX_REGISTRATIONS + 1));
     daemon.push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), size_t(MAX_REGISTRATIONS));
@@ -484,9 +478,8 @@ TEST_F(ClientThread, HasAtMost64Registrations)
 
 TEST_F(ClientThread, UsesNoProcessorTimeWhileItWaitsForStart)
 {
-    // The client starts a thread for the callback. This thread waits for HBADisc_Startup(), which the test never calls.
-    // Meanwhile, the test sleeps for 300 ms. If the thread waited in a busy loop, the process would use much more than
-    // 50 ms of processor time.
+    // The client thread waits for HBADisc_Startup(), which the test never calls. In a busy loop, the thread would use
+    // much more than 50 ms of processor time.
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_EVERY, &m_callbacks);
     constexpr std::chrono::milliseconds MAX_PROCESSOR_TIME(50);
     const auto sleep = [] { usleep(300'000); };

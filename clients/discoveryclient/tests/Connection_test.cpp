@@ -97,9 +97,8 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
 
 TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
 {
-    // Usually, process 1 becomes the parent of a daemon. But if the daemon is started in a terminal of a desktop, the
-    // parent can be another process, a "subreaper". GetDiscServerPid() does not find such a daemon, but the client must
-    // still connect to it.
+    // If the daemon is started in a terminal of a desktop, its parent can be a "subreaper" instead of process 1.
+    // GetDiscServerPid() does not find such a daemon, but the client must connect to it.
     const std::string startCommands[] = {
         // This script waits until the daemon listens. /proc/net/unix marks listening sockets with the flags 00010000.
         commandForDaemonWithPort(1) +
@@ -179,8 +178,8 @@ TEST_F(Connection, RootReachesDaemonThatHasAnotherTmpDirectory)
     EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }))
         << "a client with a private /tmp cannot reach the daemon";
 
-    // Now the daemon has a private /tmp, because the process that starts it has one. The start script counts its runs
-    // in a file in /tmp, so this start is not counted in the normal /tmp.
+    // Now the daemon has a private /tmp, like the process that starts it. There, the start script also counts this
+    // start.
     killDaemon();
     EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && ConnectToServer(DISC_REQ_GET_LIST); }));
     EXPECT_TRUE(canReachDaemon()) << "the daemon with a private /tmp cannot be reached";
@@ -190,9 +189,9 @@ TEST_F(Connection, RootReachesDaemonThatHasAnotherTmpDirectory)
 TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 {
     EXPECT_TRUE(runInOtherProcess([] {
-        // The client reads /proc when it searches for the process of the daemon. This process gets a /proc of its own,
-        // and counts how often the client opens /proc. After a failed search, the client does not search again for 5
-        // seconds. On a slow machine, the 100 attempts can take longer than that, so the test accepts a few searches.
+        // The client opens /proc when it searches for the daemon, and this process counts these searches. After a
+        // failure, the client searches again only after 5 seconds. On a slow machine, the 100 attempts can take longer,
+        // so a few searches are accepted.
         constexpr int ATTEMPTS = 100, MAX_SEARCHES = 9;
         const Descriptor openEvents(inotify_init1(IN_NONBLOCK));
         if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||
@@ -267,9 +266,8 @@ private:
 
 TEST_F(Connection, AgentStartsDaemonIfSecureManagementIsEnabled)
 {
-    // If secure management is enabled, users who are not root can use the client, but only root can start the daemon.
-    // So the client must send a request to the agent, which then starts the daemon. Without an agent, this fails.
-    // SM_Init() reads the new setting.
+    // Under secure management, all users can use the client, but only root can start the daemon. So the client must let
+    // the agent start it. SM_Init() reads the new setting.
     writeStartScript(commandForDaemonWithPort(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();
@@ -298,9 +296,8 @@ TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
 
 TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
 {
-    // Requests can contain passwords. So the client must not send them to a daemon of another user. The test starts
-    // such a daemon in a forked process, and lets the client try to send requests. At the end, the test itself sends
-    // REQUEST_OF_TEST to the daemon. This must be the first request that the daemon receives.
+    // Requests can contain passwords, so the client must not send them to a daemon of another user. The first request
+    // that this daemon receives must be REQUEST_OF_TEST, which the test itself sends at the end.
     constexpr int32_t REQUEST_OF_TEST = -1;
     constexpr int CIM_NOT_SENT = 2;
     unlink(DAEMON_SOCKET);
@@ -330,9 +327,8 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
     EXPECT_EQ(HBADisc_AddCimHost(&credentials), CIM_NOT_SENT);
     EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
 
-    // With a second connection, the test sends its own request, which ends the daemon. The exit status of the daemon
-    // says whether this was the first request. waitpid() multiplies the status by 256: 256 means OTHER_REQUEST, and 512
-    // means SETUID_FAILED.
+    // This request ends the daemon, whose exit status says whether this was its first request. waitpid() multiplies the
+    // status by 256.
     testSocket.reset(socket(AF_UNIX, SOCK_STREAM, 0));
     EXPECT_EQ(connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
     writen(testSocket.get(), &REQUEST_OF_TEST, sizeof REQUEST_OF_TEST);

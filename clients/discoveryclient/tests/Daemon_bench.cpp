@@ -1,5 +1,5 @@
-// Measures the time from the change of a link until the daemon's clients call their callbacks, and the memory that the
-// daemon uses after many cycles. Run it on a simulated host:
+// Measures how long it takes until a change of a link is reported to all clients, and the memory of the daemon. Run it
+// on a simulated host:
 //
 //     simhost --scenario many_ports.scn -- discoveryclient_bench
 #include <benchmark/benchmark.h>
@@ -59,9 +59,8 @@ public:
         m_callbackCount = 0;
     }
 
-    // Starts a discovery cycle, which finds the change of changeLink(), and waits until all clients have reported this
-    // change to their callbacks. Returns false after 5 seconds. This is less than the time after which the daemon
-    // disconnects a client that does not read.
+    // Starts a discovery cycle, and waits until all clients have reported the change of the link. Returns false after 5
+    // seconds, before the daemon disconnects a client that does not read.
     bool waitForCallbacks()
     {
         constexpr int ALL_BOARDS = -1;
@@ -86,8 +85,8 @@ public:
         }
     }
 
-    // Returns the approximate time since the end of the discovery cycle. This process is not notified of the end of a
-    // cycle. So the function uses the last call to an adapter, which happens shortly before the end.
+    // Returns the approximate time since the end of the discovery cycle. The last call to an adapter happens shortly
+    // before this end.
     Clock::duration timeSinceLastAdapterCall() const { return Clock::now() - m_lastAdapterCall; }
 
 private:
@@ -112,9 +111,9 @@ private:
 }  // namespace
 
 // Measures the time from a change of a port's link until all clients have called their callbacks. The counter "ms after
-// the last adapter call" shows how much of this time has passed after the end of the discovery cycle.
+// the last adapter call" is the part of this time after the discovery cycle.
 //
-// The first argument is the number of clients. If the second argument is 1, there is another client that never reads.
+// The arguments are the number of clients, and whether another client never reads.
 static void measureTimeFromLinkChangeToCallbacks(benchmark::State& state)
 {
     const bool hasSilentClient = state.range(1) != 0;

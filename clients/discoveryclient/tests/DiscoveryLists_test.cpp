@@ -169,8 +169,8 @@ TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
     EXPECT_EQ(listedPorts(), (std::vector{1, 2, 3, 4, 5}));
     checkDetailsOfAllPorts();
 
-    // A program can read one port into the short record of HBADisc_GetNextHba(), and the next port into the long record
-    // of HBADisc_GetNextHbaV3(). The library must not write beyond the end of the short record.
+    // A program can mix the short record of HBADisc_GetNextHba() and the long record of HBADisc_GetNextHbaV3(). The
+    // library must not write beyond the short record.
     struct {
         hba_discovery_info info;
         char nextByte = 'x';
@@ -194,12 +194,10 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     hba_discovery_info_V3 info;
     ASSERT_EQ(HBADisc_GetFirstHbaV3(&info), 5);
 
-    // A push replaces the list of five ports by a list of one port. The iteration must keep the details of all five
-    // ports.
+    // A push replaces the list of five ports by a list of one port. The iteration must keep all five ports.
     //
-    // This callback only counts its calls, because a callback that lists the ports would begin another iteration.
-    // restartClient() has already registered another callback, which countCallback replaces. But the client keeps both
-    // registrations with the daemon, and calls countCallback once for each of them.
+    // This callback must not list the ports, because this would begin another iteration. It is called twice for each
+    // push, because restartClient() has already made another registration.
     std::atomic<int> callbackCount = 0;
     const auto countCallback = [](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); };
     HBADisc_RegisterCallBack(countCallback, DISC_REASON_CHANGED, &callbackCount);
@@ -229,8 +227,8 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
 
 TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
 {
-    // The address of an IPv6 host refers to an entry in a table of IP addresses. The daemon and this process have
-    // different tables. So the client must replace the addresses that the daemon sends.
+    // The address of an IPv6 host refers to a table of IP addresses. Each process has its own table, so the client must
+    // replace the addresses that the daemon sends.
     const auto ipAddress = [](uint8_t number) {
         return RM_IP_INFO{.address = {0xFD, number}, .port = DEFAULT_OOB_PORT, .flags = RM_IP_V6};
     };
@@ -249,8 +247,8 @@ TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
     ASSERT_EQ(RM_AddOOBAddressToLookupTable(&sharedAddress, ipAddress(1)), RM_STATUS_OK);
     const RM_IP_INFO ip2 = ipAddress(2);
 
-    // The daemon sends four ports. Ports 1 and 2 have a complete host. For port 3, the IP address of the host is
-    // missing. Port 4 has an IPv4 host, whose address does not refer to a table.
+    // For port 3, the IP address of the host is missing. Port 4 has an IPv4 host, whose address does not refer to a
+    // table.
     const HBA_NAME ipv4Host{{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}};  // TCP port 0x5B25, IP address 10.1.2.3
     const ScriptedDaemon daemon({portOnHost(1, sharedAddress, &ip2), portOnHost(2, sharedAddress, &ip2),
                                  portOnHost(3, sharedAddress, nullptr), portOnHost(4, ipv4Host, nullptr)});
@@ -283,9 +281,8 @@ TEST_F(DiscoveryLists, DistinguishPortsWithSameName)
                            portBytes(1, {.targets = 1}) + targetBytes("sdb"), portBytes(2)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
 
-    // If several ports have the same WWPN, HBADisc_GetTargetMappings() returns the targets of that port which the
-    // iteration has reached last. The third port has another WWPN. So when the iteration reaches the third port, the
-    // function still returns the targets of the second port.
+    // If several ports have the same WWPN, HBADisc_GetTargetMappings() returns the targets of the one that the
+    // iteration has reached last. The third port has another WWPN.
     RM_NodeInfoEntry target;
     hba_discovery_info_V3 info;
     int isFound = HBADisc_GetFirstHbaV3(&info);

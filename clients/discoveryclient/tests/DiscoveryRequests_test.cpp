@@ -109,9 +109,8 @@ TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
 
 TEST(DiscoveryRequests, DirectedUpdateIsSentAfterRegistration)
 {
-    // The daemon reports the end of a directed update only to registered clients. So the client must register before it
-    // requests the update. One thread registers, and another thread sends the request. A wrong order would depend on
-    // the timing, so the test tries 50 times.
+    // The daemon reports the end of a directed update only to registered clients, so the client must register first. A
+    // wrong order would depend on the timing, so the test tries 50 times.
     Callbacks callbacks;
     for (int round = 0; round < 50; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
@@ -140,8 +139,7 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     EXPECT_FALSE(std::filesystem::exists(LOG_FILE));
 
-    // The client sends two requests: it adds a CIM host, and changes the interval of discovery. The log must contain
-    // both requests and the user name of the CIM host, but not its password.
+    // The log must contain both requests below and the user name of the CIM host, but not its password.
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     CIMCredentials cimHost{};

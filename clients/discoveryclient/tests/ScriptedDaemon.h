@@ -1,8 +1,7 @@
 // A replacement for the discovery daemon, in the process of the test. It sends the lists of ports that the test sets,
 // and records the requests of the clients.
 //
-// All numbers and offsets of the protocol are written out here. They are not taken from the product's headers, because
-// then a test could not find a mistake in these headers.
+// The numbers and offsets are written out here, so that a test can find a mistake in the headers of the product.
 #pragma once
 
 #include <linux/sockios.h>
@@ -185,9 +184,8 @@ public:
         return m_change.wait_for(lock, PATIENCE, [&] { return m_registrations.empty(); });
     }
 
-    // Waits for the next request, and returns all of its bytes: the code and the fields. Each request is returned only
-    // once. Returns an empty text after the time limit PATIENCE. Requests with the code GET_LIST are skipped, because
-    // clients can send them at any time.
+    // Waits for the next request, and returns its code and fields as bytes, or nothing after the time limit PATIENCE.
+    // Skips GET_LIST requests, because clients can send them at any time.
     std::string nextRequest()
     {
         std::unique_lock lock(m_lock);
@@ -232,8 +230,7 @@ private:
     // Reads the part of a request that follows the code.
     static std::string readFields(const Descriptor& connection, int32_t code)
     {
-        // The total size of the fields that follow each code. After ADD_OOB_HOST and REMOVE_OOB_HOST, there is the
-        // length of a host name, and then the name. After all other codes, there are no fields.
+        // the total size of the fields after each code; other codes have none, or a host name with its length
         static const std::map<int32_t, size_t> SIZES = {
             {UNREGISTER, 8},     {CHANGE_INTERVAL, 4},   {CHANGE_OOB_INTERVAL, 4},
             {ADD_CIM_HOST, 324}, {REMOVE_CIM_HOST, 324}, {DIRECTED_DISCOVERY, 12},
@@ -252,8 +249,8 @@ private:
                code == REMOVE_CIM_HOST;
     }
 
-    // Carries out a request. Afterwards, the connection is closed, with two exceptions: the connection of a registered
-    // client stays open for pushes, and a client that requests a held list must wait for it (see holdNextList()).
+    // Carries out a request, and closes the connection. Only the connections of registered clients and of a held list
+    // (see holdNextList()) stay open.
     void reply(Descriptor connection, int32_t code, const std::string& fields)
     {
         if (code == GET_LIST && std::exchange(m_isNextListHeld, false)) {

@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn
 // ./test.sh tsan also runs this file, to find data races.
 //
-// This test creates a virtual port, which the real daemon finds and reports to the client.
+// The real daemon finds a virtual port, and reports it to the client.
 #include "RmLibrary.h"
 #include "RmVirtualPorts.h"
 #include "clients/discoveryclient/tests/ClientTest.h"
@@ -26,8 +26,8 @@ protected:
         RM_ExitLib();
     }
 
-    // Waits until the client lists this number of virtual ports (0 or 1), and stores the virtual port in m_vport. One
-    // cycle may not be enough, because it may have begun before the last change.
+    // Waits until the client lists this number of virtual ports (0 or 1). The first cycle may have begun before the
+    // last change.
     bool waitForVportCount(uint32_t expectedCount)
     {
         constexpr int MAX_CYCLES = 10;

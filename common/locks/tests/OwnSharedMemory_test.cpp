@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --clock-speed 10
 //
-// Time runs 10 times faster on this host, because a test waits until acquiring a port fails after 3 seconds.
+// The clock is fast because a test waits 3 seconds for a busy port.
 //
-// These tests use files in /dev/shm that another user has created before root first starts the library.
+// These tests use files in /dev/shm that another user has created before root.
 #include "common/locks/OwnSharedMemory.h"
 
 #include <sys/mount.h>
@@ -98,9 +98,8 @@ bool canUseAllPorts()
 
 TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
-    // Root has a file that all users can write. In one row of FILES_OF_OTHER_USER, the other user creates a hard link
-    // to this file. So the file under the new name belongs to root, but root must replace it too, because the other
-    // user can truncate it.
+    // Root must replace a file that all users can write, even if the file belongs to root. In one row of
+    // FILES_OF_OTHER_USER, the other user creates a hard link to such a file.
     ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0), 0);
     ASSERT_EQ(chmod(ROOTS_FILE, 0666), 0);
     for (const auto& [kind, create] : FILES_OF_OTHER_USER) {
@@ -143,9 +142,8 @@ TEST(OwnSharedMemory, DoesNotUseFilesOfOtherUsersThatCannotBeReplaced)
     for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
         ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
 
-    // Root cannot open all semaphores. PORT_0 cannot be used, because its semaphore cannot be replaced. The other ports
-    // can be used. The port holders' file, which contains an additional lock for each port, cannot be replaced either,
-    // but the semaphores of these ports are sufficient.
+    // PORT_0 cannot be used, because its semaphore cannot be replaced. The port holders' file cannot be replaced
+    // either, but the other ports can be used with their semaphores only.
     ChildProcess root([] {
         EXPECT_FALSE(openSemaphores());
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR);

@@ -70,8 +70,8 @@ TEST(RootLocks, OtherUsersCannotPreventRootFromChangingAFile)
     EXPECT_TRUE(createFileIfMissing(folder.path("newer").c_str()));
 }
 
-// Adds `count` keys to a settings file, one after the other. The keys consist of the prefix and a letter. On a slow
-// machine, the wait for the lock can reach its limit. Then the function tries again.
+// Adds `count` keys to a settings file. The keys consist of the prefix and a letter. Tries again if a slow machine
+// reaches the time limit of the lock.
 static void addKeys(const std::string& file, const std::string& prefix, int count)
 {
     for (int i = 0; i < count; ++i) {
@@ -83,8 +83,8 @@ static void addKeys(const std::string& file, const std::string& prefix, int coun
 
 TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
 {
-    // Another user locks the settings file all the time, and root does not wait for him. So only RootLock, a second
-    // lock that no other user can acquire, prevents the loss of a change.
+    // Another user locks the settings file all the time. So only RootLock, which no other user can acquire, prevents
+    // the loss of a change.
 
     constexpr int PROCESSES = 4, KEYS = 25;  // each process adds 25 keys
     const TestFolder folder;

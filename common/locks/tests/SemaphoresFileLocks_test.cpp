@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --clock-speed 20
 // ./test.sh tsan also runs this file, to find data races.
 //
-// Time runs 20 times faster on this host, because a test waits for a lock until the time limit of 30 seconds.
+// The clock is fast because a test waits 30 seconds for a lock.
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <unistd.h>

@@ -63,9 +63,8 @@ protected:
     }
 };
 
-// Another process that calls acquire(), for example to acquire a port. The constructor waits until acquire() has
-// returned; the test fails if the result is false. Then the process waits until finish() or kill() is called. After
-// finish(), it calls beforeExit().
+// Another process that calls acquire(), for example to acquire a port. The test fails if the result is false. The
+// process then waits for finish() or kill(). After finish(), it calls beforeExit().
 class OtherProcess {
 public:
     explicit OtherProcess(

@@ -79,17 +79,16 @@ struct Waiters {
 
 TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 {
-    // The port holders' file contains a lock for each port. Acquiring any port opens this file, so the forked processes
-    // inherit an open file. They must not use it, because they would share the locks of this process.
+    // Open the port holders' file, which contains the locks of the ports. The forked processes must not use this open
+    // file, because they would share the locks of this process.
     EXPECT_TRUE(AdapterLock(PORT_1.board));
     for (int round = 0; round < 20; ++round) {
         SCOPED_TRACE(round);
         OtherProcess holder([] { return acquire(PORT_0); });
         Waiters waiters;
 
-        // Waiters has started eight processes, which acquire PORT_0 as soon as `start` is set. In the first round, they
-        // already wait for the port when its holder is killed. None of them may get the port before that. In the other
-        // rounds, they begin to wait after the holder has been killed.
+        // The processes of Waiters acquire PORT_0 when `start` is set. In the first round, this happens before the
+        // holder is killed, and in the other rounds after that.
         if (round == 0) {
             waiters.shared.start = true;
             std::this_thread::sleep_for(50ms);
@@ -107,10 +106,9 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 
 TEST_F(SemaphoresHolders, ProcessesThatReplaceFilesOfOtherUsersNeverHoldAPortTogether)
 {
-    // The port holders' file contains a lock for each port. This file and the semaphore of the port belong to another
-    // user. When a process opens the semaphores of its ports, it replaces these files by its own. The eight processes
-    // of Waiters do this at the same time, and then acquire the port. A process is not counted if another one held the
-    // port together with it.
+    // The port holders' file and the semaphore of the port belong to another user. Eight processes replace these files
+    // at the same time, and then acquire the port. A process is not counted if another one held the port together with
+    // it.
     constexpr uid_t OTHER_USER = 1234;
     for (int round = 0; round < 30; ++round) {
         for (const char* file : {"/dev/shm/RizHbaSem_holders", "/dev/shm/sem.RizHbaSem_000"})
@@ -149,8 +147,8 @@ static pid_t startBusyProcess(int number, PortUse& use)
 
 TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
 {
-    // In each round, processes that use the port all the time are killed at a random time. They set use.hasFailed if
-    // one of them does not get the port, or if two of them hold the port at the same time.
+    // Processes that use the port all the time are killed at random times. They set use.hasFailed if a process does not
+    // get the port, or if two processes hold it together.
     constexpr int ROUNDS = 150;
     PortUse& use = createSharedObject<PortUse>();
     std::minstd_rand random(std::random_device{}());

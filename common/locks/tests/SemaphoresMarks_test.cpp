@@ -9,9 +9,8 @@
 
 namespace {
 
-// A process marks a port while the port is in a temporary state, for example in a test mode. If the process dies, the
-// mark remains. The next process that acquires the port then calls a function that must end this state. The function of
-// this fixture only records its calls.
+// When a process acquires a port that has marks, the library calls a function that must repair the port. The function
+// of this fixture only records its calls.
 class SemaphoresMarks : public SemaphoresFixture {
 protected:
     SemaphoresMarks()
@@ -31,8 +30,8 @@ protected:
 
 TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 {
-    // A mark says that a port is in a temporary state, for example in a test mode. When a process acquires a port that
-    // has marks, the library calls a function of this fixture, which adds the port and its marks to foundMarks.
+    // When a process acquires a port that has marks, the library calls a function of the fixture, which adds the port
+    // and its marks to foundMarks.
 
     // While nobody holds the port, its marks can be neither written nor read.
     addCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
@@ -90,9 +89,8 @@ TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 
 TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
 {
-    // A mark is a note on a port, for the next process that acquires the port. When a thread acquires a port with a
-    // mark, the library calls a function of the fixture, which adds the port to foundMarks. So this list shows in which
-    // order the ports were acquired.
+    // When a port with a mark is acquired, the library calls a function of the fixture, which adds the port to
+    // foundMarks. So this list shows the order.
 
     // PORT_1 and PORT_2 belong to the same adapter. Add a mark to both ports.
     {

@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --clock-speed 10
 // ./test.sh tsan also runs this file, to find data races.
 //
-// Time runs 10 times faster on this host, because many tests wait until acquiring a port fails after 3 seconds.
+// The clock is fast because many tests wait 3 seconds for a busy port.
 #include "common/locks/Semaphores.h"
 
 #include <chrono>
@@ -123,9 +123,8 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
     EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
 
-    // This thread acquires the adapter again, but not the semaphore of PORT_1, which still lacks its board number. So
-    // the library notes that this thread must not release the semaphore of PORT_1. Normally, the next release by this
-    // thread removes the note. But here, another thread releases the adapter, and the note remains.
+    // This thread acquires the adapter without the semaphore of PORT_1, and the library notes this. The next release by
+    // this thread would remove the note. But another thread releases the adapter, so the note remains.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
 
@@ -138,15 +137,15 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
 
 TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 {
-    // A killed process leaves a flag in the port holders' file, which says that it has taken the semaphore. Then the
-    // semaphore is removed, and openSemaphores() creates a new one. The flag must not be used for the new semaphore.
+    // A killed process has marked the semaphore as taken in the port holders' file. This flag must not be used for the
+    // new semaphore that openSemaphores() creates.
     OtherProcess([] { return acquire(PORT_0); }).kill();
     sem_unlink(SEMAPHORE_OF_PORT_0);
     openSemaphores();
 
-    // Another program, which does not use our library, takes the new semaphore. So it sets no flag in the port holders'
-    // file, and the port stays busy, even after the program has been killed. The first failed attempt to acquire the
-    // port must not leave a flag either. Otherwise the second attempt would succeed.
+    // Another program takes the new semaphore without our library, and so sets no flag. The port stays busy, even after
+    // the program has been killed. The first failed attempt must not set the flag either, or the second attempt would
+    // succeed.
     sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(PORT_0.board), RM_STATUS_ERROR_HBA_BUSY);
@@ -158,17 +157,16 @@ TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 
 TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
 {
-    // Another program has taken the semaphore of the port. A first thread of this process waits for the semaphore.
-    // Meanwhile, it holds the additional lock that the port holders' file contains for this port.
+    // Another program has taken the semaphore of the port. The first thread waits for the semaphore, and holds the lock
+    // in the port holders' file meanwhile.
     sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     ASSERT_EQ(sem_wait(semaphore), 0);
     const auto waitWithTwoThreads = [] {
         const std::jthread first([] { EXPECT_FALSE(AdapterLock(PORT_0.board)); });
         std::this_thread::sleep_for(1s);
 
-        // This thread starts 1 second after the first one. It waits 2 seconds for the lock, until the first thread
-        // gives up, and then 1 second for the semaphore, because its limit of 3 seconds must include both waits. So
-        // everything takes 4 seconds. If each wait had its own limit, it would take 6 seconds.
+        // This thread waits 2 seconds for the lock, until the first thread gives up, and then only 1 second for the
+        // semaphore. So everything takes 4 seconds. With a limit for each wait, it would take 6 seconds.
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     };
     EXPECT_TRUE(canBeDoneWithin(5500ms, waitWithTwoThreads));
@@ -196,12 +194,9 @@ TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 
 TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 {
-    // The port holders' file contains an additional lock for each port. The kernel releases this lock if a process
-    // dies, but it does not release the semaphore. The file also contains the marks of the ports, which say what must
-    // be repaired after a process has died (see SemaphoresMarks.h).
+    // The port holders' file contains an additional lock and the marks of each port (see SemaphoresHolders.h).
     //
-    // This process opens the port holders' file. Then the file gets another owner, so that this process must not use it
-    // any more.
+    // This process opens the file. Then the file gets another owner, so this process must not use it any more.
     EXPECT_TRUE(AdapterLock(PORT_0.board));
     ASSERT_EQ(chown(HOLDERS_FILE, USER, USER), 0);
 
@@ -227,9 +222,8 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 
 TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
 {
-    // A service can fork processes that are not root. They inherit the open semaphores of the service, but cannot open
-    // the port holders' file. For them, acquiring a port succeeds without taking the semaphore, because they cannot
-    // send commands that change an adapter.
+    // A service can fork processes that are not root, and so cannot send commands that change an adapter. For them,
+    // acquiring a port succeeds without taking the semaphore.
 
     const auto acquireAsUser = [](uid_t real, uid_t effective, uid_t saved) {
         return setresuid(real, effective, saved) == 0 && acquire(PORT_0);
@@ -254,9 +248,8 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 
-    // This process holds the port, but the port holders' file, which shows this, is missing. A process that is not root
-    // must neither create the file nor wait for the semaphore. Its call succeeds, and the semaphore of this process
-    // remains taken.
+    // The port holders' file is missing. A process that is not root must neither create it nor wait for the semaphore
+    // that this process holds.
     const AdapterLock lock(PORT_0.board);
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).finish();
@@ -270,9 +263,8 @@ static bool runInThread(bool (*work)())
 
 TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
 {
-    // A service acquires and marks a port, and then gives up the rights of root. After that, its threads still call the
-    // functions that acquire and release the port. These calls succeed, but must have no effect on the port and its
-    // marks.
+    // A service acquires and marks a port, and then gives up the rights of root. After that, acquiring and releasing
+    // the port succeeds, but must not change the port and its marks.
     const auto acquireAndRelease = [] {
         const bool isAcquired = acquire(PORT_0);
         clearCrashRecoveryMarks(PORT_0.board, IN_LOOPBACK);
@@ -304,8 +296,8 @@ TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     std::optional<RootLock> lockForCreation(std::in_place, "shm", 3s);
 
-    // A thread of a service calls acquire(). This call needs the file, and so it waits for the lock of this process.
-    // During the wait, another thread of the service gives up the rights of root.
+    // A thread of a service calls acquire(), which waits for this lock. Meanwhile, another thread of the service gives
+    // up the rights of root.
     std::future<bool> acquireCall;
     const auto callAcquireAndGiveUpRoot = [&] {
         acquireCall = std::async(std::launch::async, [] { return acquire(PORT_0); });
@@ -324,8 +316,8 @@ TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
 
 TEST_F(Semaphores, OutputOfADaemonDoesNotDamageTheHoldersFile)
 {
-    // A daemon closes its standard streams and continues in a forked child. Then it opens the port holders' file, which
-    // must not get the number of a standard stream: the daemon still writes messages to these numbers.
+    // A daemon closes its standard streams, but still writes messages to their numbers. So the port holders' file must
+    // not get one of these numbers.
     const auto becomeDaemonAndAcquirePort = [] {
         for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
             close(stream);

@@ -229,8 +229,8 @@ TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 
 TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
 {
-    // If a group is deleted and created again, the system can give its old id to another group. So AddGroupPrivileges()
-    // stores the id of each group in a file, the settings note. The next call finds the old ids there.
+    // If a group is deleted and created again, its old id can belong to another group. So AddGroupPrivileges() stores
+    // the ids in the settings note.
 
     // The groups have access. An administrator also gives the user 1234 access to the log, whatever groups he is in.
     // readPermissions() runs as this user.
@@ -239,25 +239,24 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
     const std::string log = DATA + "logs/rm.log";
     runShell("setfacl -m u:1234:r '" + log + "'");
 
-    // Two groups are deleted. In addition, the old id of vtmadmin loses its access to one file. AddGroupPrivileges()
-    // must not restore this access, and it must not remove the access of any group either: a group may be missing only
-    // for a short time, for example because a directory service does not reply.
+    // Two groups are deleted, and the old id of vtmadmin loses its access to one file. AddGroupPrivileges() must not
+    // change any access, because groups may be missing only for a short time.
     runShell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
     runShell("setfacl -x g:" + std::to_string(oldId) + " " PREF_SETTINGS_FILE);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readPermissions(oldId, PREF_SETTINGS_FILE), "");
     EXPECT_EQ(readPermissions(oldId, SECRET_SETTINGS_FILE), "r");
 
-    // Both groups are created again: vtmuser with its old id, and vtmadmin with another one (the digit 7 is put before
-    // the old id). If setfacl fails, the old id still has access, which must be reported.
+    // Both groups are created again, but vtmadmin gets another id (a 7 before the old id). If setfacl fails, the old id
+    // still has access, which must be reported.
     runShell("sed 's/^vtmadmin:x:/&7/' /tmp/group >/etc/group");
     {
         const OtherSetfacl broken("exit 1");
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     }
 
-    // Now setfacl works. The old id of vtmadmin loses its access, so its members can do only what the user 1234 can do
-    // without any group. The new id of vtmadmin and the id of vtmuser have access.
+    // Now setfacl works. The old id of vtmadmin loses its access as a group. The new id of vtmadmin and the id of
+    // vtmuser have access.
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
         EXPECT_EQ(readPermissions(oldId, path), readPermissions(NO_GROUP, path)) << path;
@@ -282,8 +281,8 @@ TEST_F(GroupPermissions, SettingsKeepTheirAccessWhileRootChangesThem)
 {
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // Another process of root is changing a settings file, and holds this lock. It will replace the file by a new one,
-    // which gets the access list of the old file. So the access of the groups cannot be changed at the same time.
+    // Another process of root is replacing a settings file, and holds this lock. The new file gets the old access list,
+    // so the access cannot be changed meanwhile.
     {
         const RootLock lockOfOtherProcess("settings", 0s);
         ASSERT_TRUE(lockOfOtherProcess);
@@ -344,8 +343,8 @@ TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
 
 TEST_F(GroupPermissions, DetectsWhetherAManagementGroupExists)
 {
-    // Without a management group, the calls must fail and change nothing. This must also work in programs that ignore
-    // SIGCHLD. In these programs, the exit status of the command that searches for the groups is lost.
+    // Without a management group, the calls must fail and change nothing, even if the program ignores SIGCHLD. The exit
+    // status of the search for groups is then lost.
     ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
     for (const auto handler : {SIG_DFL, SIG_IGN}) {
         SCOPED_TRACE(handler == SIG_IGN ? "SIGCHLD is ignored" : "SIGCHLD is not ignored");
@@ -356,8 +355,8 @@ TEST_F(GroupPermissions, DetectsWhetherAManagementGroupExists)
     signal(SIGCHLD, SIG_DFL);
     EXPECT_FALSE(fs::exists(INSTALL + "misc")) << "this directory would be created for the groups";
 
-    // Some directory services find groups by their names, but do not list them. The program getent of this host now
-    // does the same: without a name, it prints nothing. The management group "vtmuser" must be found nevertheless.
+    // Some directory services find groups by their names, but do not list them. getent now does the same: without a
+    // name, it prints nothing.
     runShell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
     runShell("chmod +x /opt/simhost/bin/getent");
     EXPECT_TRUE(hasManagementGroup());

@@ -17,8 +17,8 @@ TEST(PasswordMask, MasksATextAndRestoresIt)
     EXPECT_EQ(masked.back(), '?');
     masked.pop_back();
 
-    // A masked text must not contain a NUL, a line end, a blank, a comma or "#". All of these are ASCII characters, so
-    // it is sufficient that the masked characters are above 127.
+    // A masked text must not contain a NUL, a line end, a blank, a comma or "#". No character above 127 is one of
+    // these.
     for (const char character : masked)
         EXPECT_GE(uint8_t(character), 128) << "masked character " << int(uint8_t(character));
 

@@ -122,9 +122,8 @@ TEST(SecureMgmt, FindsTheGroupOfAUser)
     runShell("useradd -M -g vtmadmin -G vtmuser double");
     EXPECT_EQ(findGroup("double"), GROUP_ADMIN);
 
-    // The users "double" and "unnamed" are now in more than 64 groups. For such users, the first management group that
-    // lists them as members is used. No management group lists "unnamed", because vtmadmin is his primary group. So his
-    // own list of groups is used again.
+    // For users in more than 64 groups, the first management group that lists them as members is used. No group lists
+    // "unnamed", because vtmadmin is his primary group. So his own list of groups is used again.
     runShell("useradd -M -g vtmadmin unnamed");
     runShell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
     EXPECT_EQ(findGroup("double"), GROUP_USER);

@@ -69,8 +69,8 @@ static void convertByteOrder(ByteString& request, size_t headerSize)
         std::reverse(&request[i], &request[i] + 4);
 }
 
-// The payload can have any size. This size is not a multiple of 4. So a test fails if the library treats the payload
-// like the header, which consists of words of 4 bytes.
+// This size is not a multiple of 4, to detect if the library treats the payload like the header, which consists of
+// 4-byte words.
 static constexpr size_t PAYLOAD_SIZE = 69;
 
 // Creates a request with a GS3 header in host byte order. The payload contains numbered bytes.
@@ -91,8 +91,8 @@ static RM_STATUS addLogin(ByteString& request, const ByteString& requestKey)
     uint8_t* data = request.data();
     uint32_t size = uint32_t(request.size());
     const RM_STATUS status = SM_FormatSecurityClient(&data, &size, requestKey.data());
-    // A GS3 header has no fields for the login. So SM_FormatSecurityClient() allocates a longer request, and changes
-    // `data` and `size`. It changes a request with a GS4 header in place, and the size remains the same.
+    // A GS3 header has no fields for the login. So SM_FormatSecurityClient() allocates a longer request with a GS4
+    // header, and changes `data` and `size`.
     if (data != request.data()) {
         request.assign(data, data + size);
         free(data);
@@ -114,9 +114,8 @@ struct Reply {
     ByteString data;
 };
 
-// Stands in for the management agent: the program on a remote host that receives our requests. This agent creates
-// request keys, and checks requests that need a login. It runs in another process, like a real agent. So it does not
-// share its request key and its stored login with the test.
+// Stands in for the management agent of a remote host, which creates request keys and checks logins. It runs in another
+// process, so that it does not share its data with the test.
 class Agent {
 public:
     Agent()
@@ -214,17 +213,17 @@ protected:
 
 TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
 {
-    // Create a request with a login, and the same request without a login. Only the longer GS4 header has fields for a
-    // login. So the first request has a GS4 header, and the second one has a GS3 header.
+    // Create a request with a login, which has a GS4 header, and the same request without a login, which has a GS3
+    // header.
     const ByteString key = {0xA1, 0xB2, 0xC3, 0xD4};
     const ByteString request = createSecuredRequest(SET_DRIVER_PARAMETER, key);
     const ByteString plain = createPlainRequest(SET_DRIVER_PARAMETER);
 
     // The header begins with three words:
-    // - the revision of the header, which is 3 for GS4
+    // - the revision, which is 3 for GS4
     // - the type of the request (0x0A), its subtype (0x10), and two options: a vendor-specific header (0x20) with a
     //   login (0x04)
-    // - the number of the request (0x0117) and the maximum size of the reply (0x4000)
+    // - the number of the request (0x0117), and the maximum size of the reply (0x4000)
     const ByteString revision = {3, 0, 0, 0};
     const ByteString typeAndOptions = {0x0A, 0x10, 0x20 | 0x04, 0};
     const ByteString numberAndSize = {1, 0x17, 0x40, 0};
@@ -277,9 +276,8 @@ TEST_F(SecureRequest, IsDecryptedAndAcceptedOnlyOnce)
     EXPECT_EQ(agent.check(request).status, RM_STATUS_ERROR_REPLAY_DIGEST);
     EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, zeroKey)).status, RM_STATUS_ERROR_REPLAY_DIGEST);
 
-    // Agents normally replace the GS4 header, which contains the login, by a GS3 header. But a few requests keep the
-    // GS4 header, for example the request that sets an adapter attribute. In this case, the agent only decrypts the
-    // login.
+    // Agents normally replace the GS4 header by a GS3 header without the login. But a few requests, such as this one,
+    // keep the GS4 header with the decrypted login.
     const Reply secured = agent.check(createSecuredRequest(SET_ADAPTER_ATTRIBUTE, agent.createKey()));
     EXPECT_EQ(secured.status, RM_STATUS_OK);
     ASSERT_EQ(secured.data.size(), plain.size() + GS4_HEADER_SIZE - GS3_HEADER_SIZE);
@@ -375,9 +373,8 @@ TEST_F(SecureRequest, IsAcceptedOnlyFromAdministrators)
 
 TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
 {
-    // A command is called active if it changes something. Such a command needs a login, which is in the GS4 header. Of
-    // all 65536 possible numbers of commands, 93 are active. After the check of the login, the agent processes 10 of
-    // them with the GS4 header (ACTIVE_WITH_GS4_HEADER), and the others with a GS3 header.
+    // 93 of all 65536 commands are active: they change something, and so need a login in a GS4 header. Agents process
+    // 10 of them with this header (ACTIVE_WITH_GS4_HEADER), and the others with a GS3 header.
     const auto countCommands = [](int kind) {
         int count = 0;
         for (int command = 0; command <= 0xFFFF; ++command)

@@ -11,8 +11,8 @@ static constexpr size_t DIGEST_SIZE = 20;
 
 TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
 {
-    // SHA-1 works with blocks of 64 bytes. The last block also contains the length of the message, if at most 55 bytes
-    // of the message are in it. So the sizes are around the multiples of 64, and 9 bytes below them.
+    // SHA-1 works with blocks of 64 bytes. The last block needs 9 bytes for the length of the message. So the sizes are
+    // around the multiples of 64, and 9 bytes below them.
     for (size_t size : {0, 1, 55, 56, 63, 64, 65, 119, 120, 128, 100000}) {
         ByteString message(size);
         std::iota(message.begin(), message.end(), uint8_t(0));
@@ -72,8 +72,8 @@ TEST(AntiReplayDigest, RefusesCredentialsOfWrongLength)
 
 TEST(AntiReplayDigestDeathTest, FailsIfTheHostHasNoAntiReplayKey)
 {
-    // The digest also depends on the setting AntiReplayStaticKey of the host, which is missing here.
-    // With the style "threadsafe", EXPECT_EXIT() makes the call in a new process, which has not read the keys before.
+    // AntiReplayStaticKey is missing here. With the style "threadsafe", EXPECT_EXIT() makes the call in a new process,
+    // which has not read the keys before.
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const uint8_t requestKey[4] = {};
     uint8_t digest[DIGEST_SIZE];

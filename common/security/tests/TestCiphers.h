@@ -39,8 +39,8 @@ inline ByteString tripleDes(const SecretKey& key, int direction, const ByteStrin
     return output;
 }
 
-// Encrypts or decrypts with one of the three parts of a key. `part` is 0, 1 or 2. The function uses triple-DES with the
-// same part in all three stages: the second stage decrypts what the first one has encrypted, so only one stage remains.
+// Encrypts or decrypts with part 0, 1 or 2 of a key. Triple-DES with the same part in all three stages is single DES,
+// because the second stage undoes the first one.
 inline ByteString singleDes(const SecretKey& key, int part, int direction, const ByteString& input)
 {
     SecretKey repeated;
@@ -95,8 +95,8 @@ inline ByteString computeAntiReplayDigest(const std::string& credentials, const 
     return sha1(message);
 }
 
-// Calls a function while the file with the keys is missing, and ends the process with the status of the call. The test
-// must run this in a new process, because a process keeps the keys that it has already read.
+// Calls a function while the file with the keys is missing, and exits with its status. Run this in a new process,
+// because a process keeps the keys that it has read.
 template <typename Call>
 [[noreturn]] void callWithoutKeysAndExit(Call call)
 {

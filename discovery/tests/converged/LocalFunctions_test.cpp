@@ -84,9 +84,8 @@ protected:
     static std::vector<std::string> listVirtualFunctions(HBA_NAME nic)
     {
         constexpr uint32_t CAPACITY = 8, MAC_ADDRESS_SIZE = 6;
-        // HBADisc_GetVirtualFunctionAddrs() reads a copy of the list of ports. The library discards this copy when an
-        // iteration over the ports ends. So describePorts() is called only for its iteration. The next call then makes
-        // a new copy, which contains the latest virtual functions.
+        // HBADisc_GetVirtualFunctionAddrs() reads a copy of the list of ports. describePorts() iterates over the ports.
+        // This discards the copy, so that the next call reads the latest virtual functions.
         describePorts();
         alignas(discovery_vf_addrs) uint8_t memory[sizeof(discovery_vf_addrs) + CAPACITY * sizeof(HBA_NAME)];
         auto* list = reinterpret_cast<discovery_vf_addrs*>(memory);
@@ -114,9 +113,8 @@ TEST_F(LocalFunctions, AreFoundWithDataFromTheManagementService)
 {
     // The adapters also have an iSCSI function. It is not found, because the names of local initiators cannot be read.
 
-    // Each text contains the name, model, serial number, function flags, link status and number of targets of a port.
-    // The link status is hexadecimal. Its last two digits are the state of the port. For converged adapters, the digits
-    // before are the state of the physical port. In both cases, 2 means "online".
+    // The last two digits of the link status are the state of the port. The digits before are the state of the physical
+    // port. In both cases, 2 means "online".
     EXPECT_THAT(describePorts(), ElementsAre("02d0f05100100000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",
                                              "02d0f05100110000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",
                                              "02d0f05100140000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",

@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net portscan-calls=10.54.0.1 --clock-speed 2
 // ./test.sh tsan also runs this file, to find data races.
-// The network "portscan-calls" connects this host with the remote hosts of the tests. The clock of this host runs
-// twice as fast as a real clock, so the tests wait less. docs/testing.md explains the lines above.
+// docs/testing.md explains the lines above.
 #include <set>
 
 #include "discovery/tests/portscan/PortscanTest.h"
@@ -57,12 +56,10 @@ TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 
 TEST_F(Callbacks, ReportWhetherARequestedPortHasChanged)
 {
-    // A cycle and an update can read the data of the same port from different sources. If the port has not changed, the
-    // update must not report a change. There are two such cases:
-    // - The driver also uses the local ports for NVMe (frfc_enable_fc4_type=3). The cycle reads this from
-    //   RM_GetLocalHBAInfoV4(). The update reads only the attributes, which do not contain it.
-    // - The agent of the remote host behaves like an older one, which does not support the request for the attributes
-    //   (reason 1: unknown command). The attributes that it reports instead do not contain the link status.
+    // A cycle and an update can read the same data from different sources. This must not look like a change:
+    // - The driver also uses the local ports for NVMe. Only the cycle reads this.
+    // - The agent refuses the request for the attributes, like an older agent (reason 1: unknown command). The
+    //   attributes that it reports instead do not contain the link status.
     ASSERT_TRUE(replaceFile("/etc/modprobe.d/riz-frfc.conf", "options frfc frfc_enable_fc4_type=3\n"));
     sim::reloadDriver();
     agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " 1 0 0");
@@ -139,8 +136,7 @@ TEST_F(Callbacks, RequestedPortThatWaitsForACycleDoesNotBlockOtherRequests)
     startAndFindPorts();
 
     // The cycle waits for the agent, and the update of the port waits for the cycle. A second request for a cycle must
-    // return at once, and be refused, because the first cycle is still running. If the waiting update blocked this
-    // request until the end of the cycle, the request would be accepted.
+    // be refused at once, and must not wait for the update.
     agent.carryOutWithoutReply(opcodes::PORT_LIST);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     requestPort(wwpnOf(firstPort), DISC_UPDATE_TARGETS);
@@ -175,7 +171,7 @@ TEST_F(Callbacks, ReportLocalPortsWhileARequestedCycleWaitsForRemoteHosts)
 TEST_F(Callbacks, ReportChangesOfAStoppedCycleAfterTheNextCycle)
 {
     // A cycle is stopped after it has added a port. Its end is not reported, so the next cycle must report the new
-    // port. The usual remote host has the address 10.54.0.2, and the silent host has 10.54.0.3.
+    // port.
     const sim::TestAgent silentHost("portscan-calls=10.54.0.3", "", "second_host.scn");
     silentHost.carryOutWithoutReply(opcodes::PORT_LIST);
     writeHostList("");
@@ -208,9 +204,8 @@ TEST_F(Callbacks, ReportRemotePortsOnceWhileLocalPortsAreReadSlowly)
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, 5, ALL_HOSTS), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
 
-    // A driver call for the first local port takes 7 seconds. Meanwhile, discovery finds the port of a remote host. The
-    // requested cycle must not end before the local port has been read. An intermediate update or the end of the cycle
-    // must report the new port.
+    // Reading the first local port takes 7 seconds. Meanwhile, discovery finds a remote port. The cycle must wait for
+    // the local port, and the remote port must be reported.
     constexpr bool SUCCEEDS_AFTER_DELAY = true;
     sim::injectFault({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .callTakesEffect = SUCCEEDS_AFTER_DELAY});
     writeHostList("10.54.0.2\n");

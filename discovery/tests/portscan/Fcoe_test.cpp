@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --net portscan-fcoe=10.69.0.1
-// Tests discovery of FCoE ports on the local host and on a remote host. The network "portscan-fcoe" connects the two
-// hosts (see docs/testing.md). No management service runs on the local host. So the attributes of its ports contain
-// only what the driver reports.
+// Tests discovery of FCoE ports. The local host has no management service, so the attributes of its ports contain only
+// what the driver reports.
 #include <gmock/gmock.h>
 
 #include "RmAttributes.h"
@@ -47,8 +46,8 @@ TEST_F(FcoePorts, AreFoundOnTheLocalAndTheRemoteHost)
         if (port.specialFeatures & FUNCTION_FCOE)
             found.push_back(describeAndCheckAttributes(port));
 
-    // The local host has no management service. So discovery cannot read the serial number, the firmware version and
-    // the link status of its ports. The link status 202 means that the physical port and the FCoE port are online (2).
+    // Without a management service, discovery cannot read the serial number, the firmware version and the link status
+    // of local ports. 202 means that the physical port and the FCoE port are online.
     EXPECT_THAT(found,
                 testing::ElementsAre(
                     "local 100002d0f0100009 KZ16102 serial '' firmware '' link 0 targets 2",

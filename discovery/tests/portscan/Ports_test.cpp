@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net portscan-ports=10.56.0.1
 // ./test.sh tsan also runs this file, to find data races.
-// The network "portscan-ports" connects this host with the remote host of the tests. docs/testing.md explains the lines
-// above.
+// docs/testing.md explains the lines above.
 #include "HbaApi.h"
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "discovery/tests/portscan/WholeList.h"
@@ -110,9 +109,8 @@ TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(firstWwpn, &functions), ADDRESSES_COPIED);
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs({}, &functions), UNKNOWN_PORT);
 
-    // The second port loses a target, and discovery reads this port again. But HBADisc_GetTargetMappings() must still
-    // return the old data: its first call has copied the list of ports, and only HBADisc_GetFirstHba() replaces this
-    // copy.
+    // The second port loses a target. HBADisc_GetTargetMappings() must still return the old data, because only
+    // HBADisc_GetFirstHba() replaces the copy of the list that it reads.
     ASSERT_TRUE(sim::removeTarget(secondAdapterPort, firstTargetOf(secondAdapterPort).wwn));
     ASSERT_EQ(HBADisc_DirectedDiscoveryUpdate(secondWwpn, DISC_UPDATE_TARGETS), ACCEPTED);
     EXPECT_EQ(waitForReason(), PORT_UPDATE_WITH_CHANGE);
@@ -120,8 +118,7 @@ TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
     EXPECT_EQ(HBADisc_GetTargetMappings(secondWwpn, targets, &count), ALL_COPIED);
     EXPECT_EQ(count, 2u) << "the copy must still contain the removed target";
 
-    // HBADisc_GetFirstHba() begins an iteration. During the iteration, only the targets of the current port are found:
-    // first those of the first port, and then those of the second port. HBADisc_GetiSCSITargets() is another name of
+    // During an iteration, only the targets of the current port are found. HBADisc_GetiSCSITargets() is another name of
     // HBADisc_GetTargetMappings().
     hba_discovery_info info;
     ASSERT_EQ(HBADisc_GetFirstHba(&info), PORTS);
@@ -191,8 +188,8 @@ TEST_F(Ports, CanBeIteratedByOneThreadAtATime)
 
 TEST_F(Ports, AreManagedThroughTheLocalAgentUnderSecureManagement)
 {
-    // A remote port is always managed through the agent on its host. Under secure management, the ports of this host
-    // are managed through an agent, too: the agent on this host. So their records contain the address 127.0.0.1.
+    // Remote ports are always managed through the agent on their host. Under secure management, local ports are managed
+    // through the agent on this host, so their records contain 127.0.0.1.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     startAndFindPorts();
     const RM_IP_INFO thisHost{.address = {127, 0, 0, 1}, .port = DEFAULT_OOB_PORT};

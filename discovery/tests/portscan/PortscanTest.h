@@ -91,8 +91,7 @@ protected:
         return reason;
     }
     // Waits until a requested cycle has ended, and returns the reason that the callback has received (DISC_REASON_
-    // flags). On a slow machine, the callback may also be called before, to report changes while the cycle is running.
-    // The result then contains these changes, too.
+    // flags). The result includes changes that were reported while the cycle was running.
     uint32_t waitForCycleEnd()
     {
         uint32_t reason = waitForReason(), reportedEarly = 0;

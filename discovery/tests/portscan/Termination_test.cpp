@@ -1,8 +1,6 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net portscan-end=10.55.0.1 --clock-speed 10
 // ./test.sh tsan also runs this file, to find data races.
-// The network "portscan-end" connects this host with the remote host of the tests. The clock of this host runs
-// 10 times as fast as a real clock, because the tests wait for long time limits. docs/testing.md explains the lines
-// above.
+// docs/testing.md explains the lines above. The clock is fast because the tests wait for long time limits.
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "simulation/testing/LivingThreads.h"
 
@@ -30,8 +28,7 @@ protected:
     }
 
     // Starts discovery, and waits until all ports are found. On a slow machine, the remote host may reply too late for
-    // a cycle, and the callback may also be called while the cycle is running. Returns false if the ports are not found
-    // in 10 cycles.
+    // a cycle. Returns false if 10 cycles are not enough.
     bool discoverAllPorts()
     {
         constexpr int PORTS = 3;  // two local ports and one remote port
@@ -67,9 +64,8 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotReply)
     constexpr auto REQUEST_TIMEOUT = 10s;
     const size_t threadsBefore = countLivingThreads();
 
-    // In each attempt, discovery ends while it waits for the ports of a silent host. If HBADisc_Terminate() waited for
-    // the request, each attempt would be slow. On a busy machine, some attempts are slow, too. So only the quickest
-    // attempt counts.
+    // Discovery ends while it waits for a silent host. If HBADisc_Terminate() waited for the request, each attempt
+    // would be slow. Only the quickest attempt counts, because a busy machine also causes slow ones.
     auto quickest = std::chrono::steady_clock::duration::max();
     for (int attempt = 0; attempt < 15 && quickest >= REQUEST_TIMEOUT; ++attempt) {
         waitForEndOfOtherThreads(threadsBefore);
@@ -111,8 +107,8 @@ TEST_F(Termination, NoCallbackComesAfterwards)
 
 TEST_F(Termination, WaitsForARunningCallback)
 {
-    // The callback takes 10 seconds. Discovery is ended while the callback is running. The clock of the simulated host
-    // runs 10 times as fast as a real clock, so the test takes only about one second.
+    // Discovery is ended while a callback of 10 seconds is running. This takes only one second, because the clock of
+    // the simulated host is faster.
     static std::atomic<bool> callbackEntered, callbackReturned;
     const auto slowCallback = [](uint32_t, void*) {
         callbackEntered = true;

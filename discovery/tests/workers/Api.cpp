@@ -44,8 +44,8 @@ static RM_STATUS recordCallAndGetStatus(const char* call)
     return status;
 }
 
-// Records a call that returns a list, and copies as many entries as fit into the list of the caller. The list begins
-// with its capacity. The function replaces the capacity by the number of entries that exist.
+// Records a call, and copies as many entries as fit into the list of the caller. The list begins with its capacity,
+// which is replaced by the number of existing entries.
 template <typename List, typename Entry>
 static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>& entries)
 {

@@ -33,9 +33,9 @@ std::string formatStatuses(const std::vector<RM_STATUS>& statuses);
 struct Api {
     using Value = std::variant<uint32_t, std::string, HBA_NAME>;
 
-    // The results of the calls that a test wants to control. The key is the name of a function without "RM_", such as
-    // "GetDriverType". The value contains the results of its successive calls, and the last result is repeated. All
-    // functions that are not in this map succeed, or return RM_STATUS_ERROR_MORE_DATA if their list is too small.
+    // The results of successive calls of a function, by its name without "RM_", such as "GetDriverType". The last
+    // result is repeated. Functions that are not in this map succeed, or return RM_STATUS_ERROR_MORE_DATA if their list
+    // is too small.
     std::map<std::string, std::vector<RM_STATUS>> callStatuses;
     std::function<void()> duringCall;  // called during each call of the API
     std::vector<std::string> calls;    // the names of all calls, in their order
@@ -55,9 +55,8 @@ struct Api {
 
     std::vector<HBA_NAME> ports;  // the ports of the host; all of them have the same data
     bool arePortsLocal = false;
-    // For tests with several hosts: called when discovery lists the ports of a host. The parameter is the last byte of
-    // the host's address. If the result is not RM_STATUS_OK, discovery cannot list the ports. Workers call the function
-    // in parallel.
+    // For tests with several hosts: returns the status of listing the ports of a host. `host` is the last byte of its
+    // address. Workers call this function in parallel.
     std::function<RM_STATUS(uint8_t host)> getHostStatus;
     std::map<uint16_t, Value> portAttributes;
     std::map<uint16_t, Value> serverAttributes;

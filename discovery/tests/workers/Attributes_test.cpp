@@ -71,10 +71,8 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 
 TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)
 {
-    // Functions of converged adapters also report the state of their physical port, in the second byte.
-    //
-    // The host reports two texts for the model. For Fibre Channel functions, discovery prefers VPD_MODEL. For network
-    // functions, it always uses OTHER_MODEL.
+    // Functions of converged adapters also report the state of their physical port, in the second byte. Discovery
+    // prefers the model in VPD_MODEL for Fibre Channel functions, and uses OTHER_MODEL for network functions.
     constexpr uint32_t ONLINE = HBA_PORTSTATE_ONLINE, PHYSICAL_STATE = 6;
     constexpr uint32_t BOTH_STATES = PHYSICAL_STATE << 8 | ONLINE;
     constexpr uint32_t UNDEFINED_TYPES[] = {5, 8};  // these numbers have no meaning, so they set no flag
@@ -202,9 +200,8 @@ TEST_F(WorkerTest, SetsFlagsOfSpecialModels)
 
 TEST_F(WorkerTest, ReadsAdapterAttributesFromOlderHosts)
 {
-    // Older hosts do not support the attributes for discovery, so the attributes of the adapter are read instead.
-    // There, the tag of DiscoveryInVirtualMachine means FCUniversalBIOSVersion. So a BIOS version must not set the flag
-    // FUNCTION_IN_VIRTUAL_MACHINE.
+    // Older hosts report only the attributes of the adapter. There, the tag of DiscoveryInVirtualMachine means
+    // FCUniversalBIOSVersion, and must not set the flag FUNCTION_IN_VIRTUAL_MACHINE.
     api.callStatuses["GetDiscoveryAttributes"] = {NOT_SUPPORTED};
     api.adapterAttributes = api.attributes;
     api.adapterAttributes[HostName] = "older";

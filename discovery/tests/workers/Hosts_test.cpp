@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario none --clock-speed 50
 // ./test.sh tsan also runs this file, to find data races.
-// The clock of the host runs 50 times as fast as a real clock, because the tests wait for repeated calls and for long
-// intervals. docs/testing.md explains the lines above.
+// docs/testing.md explains the lines above. The clock is fast because the tests wait for long intervals.
 #include <filesystem>
 #include <future>
 
@@ -64,9 +63,8 @@ std::string formatLine(const std::string& address, const std::string& name)
 
 TEST_F(Hosts, UnreachableHostsAreTriedLessOften)
 {
-    // The rows are successive cycles. Each try is a call of GetAllNodeAddr, which reads the names of the two ports of
-    // the host. A host gets five tries in a cycle, but only two if its last try in the previous cycle has failed, with
-    // any status. Only NOT_RESPONDING causes another try.
+    // The rows are successive cycles. Each try is a call of GetAllNodeAddr. A host gets five tries in a cycle, but only
+    // two if its last try in the previous cycle has failed. Only NOT_RESPONDING causes another try.
     const struct {
         std::vector<RM_STATUS> statuses;  // the results of the successive tries; the last result is repeated
         int expectedTries;
@@ -108,9 +106,8 @@ TEST_F(Hosts, UnreachableHostsAreTriedAfterAllOthers)
     api.getHostStatus = [](uint8_t host) { return host == LAST_HOST ? RM_STATUS_OK : RM_STATUS_ERROR_OOB_TIMEOUT; };
     runNextCycle();
 
-    // In the second cycle, each call for a silent host waits until the last host has replied. If the silent hosts were
-    // called first, they would occupy all workers, and the last host could not reply. These calls then give up after a
-    // minute.
+    // In the second cycle, the calls for silent hosts wait until the last host has replied. If silent hosts were called
+    // first, they would occupy all workers.
     std::promise<void> lastHostReply;
     const std::shared_future<void> lastHostHasReplied = lastHostReply.get_future().share();
     std::atomic<int> callsThatGaveUp = 0;
@@ -130,8 +127,8 @@ TEST_F(Hosts, UnreachableHostsAreTriedAfterAllOthers)
 
 TEST_F(Hosts, PortsThatCannotBeReadAreNotListed)
 {
-    // After NOT_RESPONDING and FAILED, each of the two ports is read five times. After BUSY, UNAVAILABLE and INVALID,
-    // each port is read only once. After two TIMEOUTs for the first port, the second port is not read.
+    // After NOT_RESPONDING and FAILED, each port is read five times, and after BUSY, UNAVAILABLE and INVALID only once.
+    // After two TIMEOUTs for the first port, the second port is not read.
     const struct {
         RM_STATUS status;
         int expectedCalls;  // for both ports
@@ -160,10 +157,8 @@ TEST_F(Hosts, PortsThatCannotBeReadAreNotListed)
 
 TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
 {
-    // Some time-outs are reported as RM_STATUS_ERROR. They are recognized by their duration. So each failing call takes
-    // 30 seconds here, by the fast clock of the simulated host.
-    //
-    // api.callStatuses contains the results of the successive calls. The last result is repeated.
+    // Some time-outs are reported as RM_STATUS_ERROR, and recognized by their duration. So each failing call takes 30
+    // seconds by the fast clock of the simulated host.
     api.ports = {wwn(1), wwn(2), wwn(3), wwn(4)};
     api.duringCall = [] {
         const bool willFail = api.callStatuses["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR;
@@ -239,9 +234,8 @@ TEST_F(Hosts, PortsWithoutTargetsOrLinkStateAreListed)
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0);
     EXPECT_EQ(api.countCalls("VPList"), 0);
 
-    // Older hosts report the link state only with the port attributes. If these cannot be read, the state is 0. After
-    // NOT_RESPONDING, BUSY and FAILED, discovery tries to read them five times. PhysicalPortState has no effect,
-    // because the port does not belong to a converged adapter.
+    // Older hosts report the link state only with the port attributes. PhysicalPortState has no effect, because the
+    // port does not belong to a converged adapter.
     constexpr uint32_t UNKNOWN_LINK = 0;
     api.attributes.erase(PortState);
     api.portAttributes = {{PortState, uint32_t(HBA_PORTSTATE_LINKDOWN)}, {PhysicalPortState, 3u}};
@@ -267,7 +261,7 @@ TEST_F(Hosts, PortsWithoutTargetsOrLinkStateAreListed)
 TEST_F(Hosts, AllPortsOfAHostAreRead)
 {
     // The host has more ports than the first list can contain. The ports are in target mode, so that discovery reads no
-    // targets. api.capacities contains the size of each list that discovery has passed to the host.
+    // targets.
     constexpr uint32_t PORTS = 300, FIRST_CAPACITY = 256;
     api.ports.clear();
     for (uint32_t i = 0; i < PORTS; ++i)
@@ -291,8 +285,8 @@ TEST_F(Hosts, AllPortsOfAHostAreRead)
 
 TEST_F(Hosts, PortsOfRemovedHostsAreRemoved)
 {
-    // owner.ports, the main list, has two ports of a host that is no longer in the host list. The second port was also
-    // found in band. So it stays in the main list, but loses its proxy address.
+    // A host is no longer in the host list. Its second port was also found in band. So this port remains, but loses its
+    // proxy address.
     const HBA_NAME proxyAddress = {HOST_OUT_OF_BAND};
     const RM_IP_INFO proxyIp = {{10, 1, 2, 4}};
     CHbaEntry proxyOnlyPort(portInfo(wwn(7)), proxyAddress, proxyIp),
@@ -315,8 +309,8 @@ TEST_F(Hosts, CanBeAddedToTheHostList)
     writeHostList("10.1.2.4 # no line end");
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.3"), OOB_HOST_INVALID) << "out-of-band discovery is not running";
 
-    // Both hosts can be added. A new line contains the address as the caller has passed it, and the name that the host
-    // reports. By default, this is "alpha" (see the fixture). A host must not be able to add a second line by its name.
+    // A new line contains the address as the caller has passed it, and the name that the host reports. The name must
+    // not be able to add a second line.
     runNextCycle();
     EXPECT_EQ(discoverer.AddOOBHost(" 10.1.2.3:23334"), OOB_HOST_ADDED);
     api.serverAttributes[ServerHostName] = "beta\n10.6.6.6 # evil";
@@ -428,8 +422,8 @@ TEST_F(Hosts, AreNotReadIfTheTcpPortOfTheAgentsIsInvalid)
 
 TEST_F(Hosts, AreReadAgainAfterEachInterval)
 {
-    // Each cycle lists the ports of the host once. So the calls of GetAllNodeAddr count the cycles. The clock of the
-    // simulated host runs 50 times as fast as a real clock, so the test does not take minutes.
+    // Each cycle calls GetAllNodeAddr once. The clock of the simulated host runs 50 times as fast, so the test does not
+    // take minutes.
     static std::atomic<int> cycles;
     api.duringCall = [] {
         if (api.calls.back() == "GetAllNodeAddr")

@@ -12,11 +12,8 @@ constexpr HBA_NAME PORT = wwn(1), SECOND_PORT = wwn(2);
 // The result of a lite cycle, which only looks for changes, if it has found none
 constexpr DiscoPortsResult NO_CHANGE = DISCO_PORTS_READY;
 
-// Discovery runs two kinds of cycles:
-// - A full cycle collects all local ports in a new list. Workers then read the targets and virtual ports of all ports.
-//   At the end, the new list replaces the data in the main list.
-// - A lite cycle only looks for changes. After a change, a full cycle must follow. If nothing has changed, the lite
-//   cycle collects the ports that workers must read again.
+// A full cycle collects all local ports in a new list, and workers then read their details. A lite cycle only looks for
+// changes, and collects the ports that workers must read again. After a change, a full cycle must follow.
 //
 // The simulated host has one port, PORT.
 class PortInfo : public testing::Test {
@@ -192,8 +189,8 @@ TEST_F(PortInfo, PortThatCannotBeReadStaysUnchanged)
 
 TEST_F(PortInfo, FullCycleKeepsOldTargetsAndVirtualPorts)
 {
-    // A full cycle first creates new entries for all ports. Workers read the targets and virtual ports afterwards. If
-    // the adapter is busy then, the old data must still be in the new entry.
+    // If the adapter is busy when workers read the targets and virtual ports, the new entries of the full cycle must
+    // still contain the old data.
     listedPort().AddTarget(createStorage(1));
     listedPort().AddVPort(CVPortEntry(wwn(2)));
     listedPort().AddVF(wwn(3));
@@ -237,9 +234,8 @@ TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
     api.nodes.push_back(createStorage(2));
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
-    // Two more targets appear, but they are no storage, so they do not count. The first one does not support FCP. The
-    // second one is a port of an adapter. In these tests, the names of such ports begin with 0x10, and the names of
-    // storage with 0x50.
+    // Two more targets appear, but do not count as storage: the first one does not support FCP, and the second one is a
+    // port of an adapter, whose name begins with 0x10.
     const RM_NodeInfoEntry targetWithoutFcp = fcTarget(wwn(3, 0x50)), adapterPort = createTarget(wwn(4, 0x10));
     api.nodes.push_back(targetWithoutFcp);
     api.nodes.push_back(adapterPort);
@@ -248,8 +244,8 @@ TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
 
 TEST_F(PortInfo, LiteCycleDoesNotReportStorageThatAFullCycleHasFound)
 {
-    // The full cycle finds new storage, and reads all its data. So the lite cycle after it must report no change. The
-    // process remembers storage even after the end of a test, so storage is only new if no other test uses it.
+    // The full cycle finds new storage, so the next lite cycle must report no change. Other tests must not use this
+    // storage, because the process remembers it.
     constexpr int UNUSED_NUMBER = 400;
     api.nodes = {createStorage(UNUSED_NUMBER, READY)};
     api.calls.clear();
@@ -282,8 +278,8 @@ TEST_F(PortInfo, LiteCycleReportsStorageThatChangesBackAfterAFullCycle)
 
 TEST_F(PortInfo, LiteCycleReportsStorageThatIsNotReadyOnlyOnce)
 {
-    // A lite cycle finds storage that is not ready. So a full cycle follows, but does not list this storage. The next
-    // lite cycle must not report the storage again, because each report causes another full cycle.
+    // A full cycle does not list storage that is not ready. The next lite cycle must not report it again, because each
+    // report causes a full cycle.
     constexpr uint32_t DRIVER_THAT_MARKS_READY_TARGETS = 1;  // discovery ignores targets without this mark
     api.driverType = DRIVER_THAT_MARKS_READY_TARGETS;
     api.nodes = {createStorage(/* number */ 1, NOT_READY)};
@@ -379,8 +375,7 @@ TEST_F(PortInfo, LiteCycleDetectsChangedNumberOfVirtualFunctions)
 
 TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 {
-    // Lite cycles only look for changes. But some targets of a new port appear late. The fixture has just added this
-    // port. So its targets must be read again in each of the next three lite cycles.
+    // Some targets of a new port appear late. So the next three lite cycles must read the targets of this port again.
     listedPort().AddTarget(createStorage(1));
     const uint32_t expectedPortsToRead[] = {1, 1, 1, 0};  // in four successive lite cycles
     for (const uint32_t expectedPorts : expectedPortsToRead) {
@@ -391,8 +386,8 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
     EXPECT_EQ(listedPort().GetOldTargetCount(), 1u);  // the number of targets before the last reading
     EXPECT_EQ(listedPort().GetDiscoveryMark(), cycleNumber) << "the last cycle has found the port";
 
-    // A second new port appears, and the next lite cycle reads it. This cycle adds the port to the main list, and so
-    // modifies the list. But the result must be NO_CHANGE, because the other ports need not be read again.
+    // The next lite cycle adds a second new port to the main list. The result must be NO_CHANGE nevertheless, because
+    // the other ports need not be read again.
     addLocalPort(1, SECOND_PORT);
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     EXPECT_EQ(numbersOf(*ports.GetDiscoPortsList()), std::vector{2});
@@ -402,9 +397,8 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 
 TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
-    // The port has one target and two virtual ports. Each row reads the port in its own way: readInFullCycle and
-    // readAsNewPort read everything, readTargets and readVPorts only a part. One call fails in each row. After that,
-    // lite cycles run, which normally only look for changes. They must read the missing data.
+    // In each row, one call fails while the port is read. The next lite cycles must read the missing data. The port has
+    // one target and two virtual ports.
     api.nodes = {createStorage(1, READY)};
     api.vports = {{wwn(11), wwn(21)}, {wwn(12), wwn(22)}};
     api.vportTargets = {{.PortWWN = wwn(1, 0x50)}};
@@ -490,7 +484,7 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
     }
 
     // The virtual ports cannot be read. After two of the three retries, the targets cannot be read either. This new
-    // failure starts the retries again, so enough retries are left to read all data later.
+    // failure must start the retries again.
     api.callStatuses["VPList"] = {FAILED};
     runFullCycle();
     runLiteCycleAndCountReadPorts();
@@ -504,11 +498,9 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 
 TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 {
-    // A lite cycle is a short cycle that only looks for changes, and collects the ports whose details must be read.
-    // Workers, which are threads, then read the details of these ports, such as their targets.
+    // A lite cycle collects the ports whose details workers must read.
     //
-    // The host has two ports: the fixture has added the first one, and the test adds the second one. No worker has read
-    // them yet, so the lite cycle must collect both. Each port has one target.
+    // No worker has read the two ports of the host yet, so the lite cycle must collect both. Each port has one target.
     addLocalPort(1, SECOND_PORT);
     api.nodes = {createTarget(wwn(9))};
     EXPECT_EQ(runLiteCycle(), NO_CHANGE) << "a new port must not cause a full cycle";
@@ -519,9 +511,8 @@ TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 
 TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
 {
-    // Normally, a lite cycle only looks for changes, and a full cycle then reads the data. But for iSCSI functions, the
-    // lite cycle reads the targets and names, too. A change marks the main list as modified, but needs no full cycle.
-    // So the result of the lite cycle is always NO_CHANGE.
+    // For iSCSI functions, a lite cycle also reads the targets and names. A change marks the main list as modified, but
+    // needs no full cycle, so the result is always NO_CHANGE.
 
     // The simulated port becomes an iSCSI function with two targets. A full cycle adds it to the main list again, but
     // without workers it does not read the targets.

@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario none --clock-speed 50
-// The clock of the host runs 50 times as fast as a real clock, because there is a pause before each repeated call.
-// docs/testing.md explains the line above.
+// docs/testing.md explains the line above. The clock is fast because repeated calls have pauses between them.
 #include "discovery/tests/workers/WorkerTest.h"
 
 namespace {
@@ -46,9 +45,8 @@ protected:
 
 TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 {
-    // Target 3 is an NVMe target, which is left out. Target 4 is not marked as ready. But the host has the driver
-    // LINUX_UP_TO_7, which lists targets without this mark. So discovery must accept target 4, and mark it as ready.
-    // The host binds targets to their WWNNs.
+    // Target 3 is an NVMe target, which is left out. Target 4 is not marked as ready, but must be accepted, because the
+    // driver LINUX_UP_TO_7 does not set this mark.
     api.nodes = {createTarget(2), createTarget(1), createTarget(3, NODE_STATE_NVME | NODE_STATE_READY),
                  createTarget(4, NODE_STATE_FCP)};
     EXPECT_EQ(readTargets(), 3u);
@@ -71,9 +69,8 @@ TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
 
 TEST_F(Targets, StayOnlyIfTheFailureIsTemporary)
 {
-    // GetAllNodeInfo reads the targets. After BUSY, UNAVAILABLE and NOT_RESPONDING, it is called up to five times, and
-    // after all other failures only once. The old target stays in the entry only after BUSY and UNAVAILABLE, because
-    // these failures are temporary.
+    // After temporary failures, the old target stays. After BUSY, UNAVAILABLE and NOT_RESPONDING, GetAllNodeInfo is
+    // called up to five times, and after other failures only once.
     const struct {
         RM_STATUS status;
         int expectedCalls;
@@ -96,9 +93,8 @@ TEST_F(Targets, StayOnlyIfTheFailureIsTemporary)
         EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.expectedCalls);
     }
 
-    // GetDriverType and GetBindingSupport are called before GetAllNodeInfo. The loops let one of these two calls fail
-    // at every attempt. The targets must be read nevertheless. In the first round of the loops, GetAllNodeInfo itself
-    // succeeds only at the fifth attempt. In all other rounds, it succeeds at once.
+    // GetDriverType and GetBindingSupport are called before GetAllNodeInfo. The targets must be read even if one of
+    // these calls always fails. In the first round, GetAllNodeInfo itself succeeds only at the fifth attempt.
     api.nodes = {createTarget(1)};
     api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
@@ -144,16 +140,16 @@ TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 
 TEST_F(Targets, CountsThatNoListCanHoldAreNotTrusted)
 {
-    // `port` contains the only target of the host. Then the host announces 100,000 targets more than it has. A list can
-    // have at most 65,536 entries, so the targets cannot be read, and `port` must lose its target.
+    // The host announces 100,000 targets more than it has. A list can have at most 65,536 entries, so the targets
+    // cannot be read, and `port` must lose its target.
     api.nodes = createTargets(1);
     readTargets();
     api.surplusCount = 100'000;
     EXPECT_EQ(readTargets(), 0u);
     EXPECT_EQ(listTargets(), std::vector<int>());
 
-    // The announced number of targets grows by 10 with each call, so each list is too small for this number. But the
-    // list contains the only target that exists. This target must be accepted.
+    // The announced number grows with each call, so each list is too small for it. But the list contains the only real
+    // target, which must be accepted.
     api.duringCall = [] { api.surplusCount += 10; };
     api.surplusCount = 0;
     EXPECT_EQ(readTargets(), 1u);

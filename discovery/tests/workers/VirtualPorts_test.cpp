@@ -64,8 +64,8 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
 
 TEST_F(VirtualPorts, TargetListIsReadAgainWhileItIsFull)
 {
-    // Some hosts report success if a list is too small, and return only the entries that fit. So a list that is full
-    // may lack entries. It is read again with twice the capacity.
+    // Some hosts report success even if a list is too small. So a full list may lack entries, and is read again with
+    // twice the capacity.
 
     // The port has one virtual port with 150 targets. The fixture has already created some of them. The first value in
     // api.capacities belongs to the list of virtual ports.
@@ -112,9 +112,8 @@ TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
 
 TEST_F(VirtualPorts, OnlyNicFunctionsHaveVirtualFunctions)
 {
-    // The host reports the virtual functions 0 to 69. `port` already contains function 0, which the host also reports,
-    // and function 200, which the host does not report. Function 200 must stay, because readVPorts() only adds virtual
-    // functions. Discovery removes the old functions earlier, at the beginning of a full cycle.
+    // `port` already contains the virtual functions 0 and 200, and the host reports 0 to 69. Function 200 must stay,
+    // because readVPorts() only adds virtual functions.
     const auto functionAddress = [](uint8_t number) { return wwn(number, 2); };
     for (uint8_t i = 0; i < 70; ++i)
         api.virtualFunctions.push_back(functionAddress(i));

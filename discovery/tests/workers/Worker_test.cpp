@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario none --clock-speed 50
-// The clock of the host runs 50 times as fast as a real clock, because there is a pause before each repeated call.
-// docs/testing.md explains the options in the first line.
+// docs/testing.md explains the line above. The clock is fast because repeated calls have pauses between them.
 #include "RmAttributes.h"
 #include "discovery/tests/workers/WorkerTest.h"
 
@@ -55,8 +54,8 @@ TEST_F(Worker, AddsNewPortsToTheResults)
     EXPECT_TRUE(results->IsModified());
     EXPECT_EQ(slowPorts->GetCount(), 0u);
 
-    // The attributes of the port are valid now, so the worker does not read them again. It begins with the targets. Its
-    // first call for the targets is GetDriverType, because drivers report targets in different ways.
+    // The attributes of the port are valid now, so the worker begins with the targets. Its first call is GetDriverType,
+    // because drivers report targets in different ways.
     results = std::make_shared<CHbaList>();
     api.calls.clear();
     runWorker();
@@ -86,8 +85,8 @@ TEST_F(Worker, UpdatesPortsThatAreInTheResults)
     EXPECT_EQ(known->GetVPortCount(), 2u);
     EXPECT_TRUE(results->IsModified()) << "the virtual ports are new";
 
-    // Some targets appear late. So the targets of a port are read again in the next three cycles, even if these cycles
-    // only look for changes. The worker now finds no change, so all three retries are left.
+    // Some targets appear late, so the next three cycles read the targets again. The worker now finds no change, so all
+    // three retries are left.
     results->SetModified(false);
     runWorker();
     EXPECT_FALSE(results->IsModified());
@@ -143,12 +142,12 @@ TEST_F(Worker, AddsPortsThatCannotBeReadToTheSlowList)
 
 TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
 {
-    // The worker reads two ports with a known number of calls. The test repeats this, and disables the worker during
-    // the first call, then during the second call, and so on. The worker must make no further call, and must not store
-    // the port that it is reading. In the last run of each row, the worker is not disabled.
+    // The worker reads two ports. The test disables it during the first call, then during the second call, and so on.
+    // The worker must then make no further call, and must not store the current port. In the last run, the worker is
+    // not disabled.
     //
-    // The comment before each row lists the calls that read one port, and callsPerPort is their number. VPList is
-    // called twice, because the first list is too small. VPListTargets is called for each of the two virtual ports.
+    // The comment before each row lists the calls for one port. VPList is called twice, because the first list is too
+    // small.
     const struct {
         const char* port;
         uint32_t functionType;

@@ -39,8 +39,8 @@ protected:
     {
         return createObject("BatchInfo").set("batchOpType", type).set("fileName", file).set("hbaList", ports);
     }
-    // Creates the job that `batch` describes, and returns its number. A parameter job is executed at once. A firmware
-    // job only copies its file to the remote hosts. After the copy, execute the job with JniBOEExecuteBatchJob.
+    // Creates and starts the job that `batch` describes, and returns its number. A firmware job only copies its file
+    // until JniBOEExecuteBatchJob is called.
     static Java startBatch(const Java& batch)
     {
         EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch}), BOE_RSLT_SUCCESS);
@@ -59,9 +59,8 @@ protected:
         EXPECT_EQ(event["jobID"], job);
         return event;
     }
-    // Waits until the job reports the event `last`, and returns all earlier events as texts. A text contains the reason
-    // of the event and the host, like formatEvent(). If the event reports a failure, the text also contains the status
-    // and the parameter, such as "110 LocalHost 21 nodev-tmo=999".
+    // Waits until the job reports `last`, and returns all earlier events like formatEvent(). The text of a failure also
+    // contains the status and the parameter, such as "110 LocalHost 21 nodev-tmo=999".
     static std::vector<std::string> collectEventsUntil(const Java& job, BOE_CALLBACK_REASON last)
     {
         std::vector<std::string> texts;

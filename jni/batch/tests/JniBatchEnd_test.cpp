@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --net jni-batch-end=10.183.0.1 --clock-speed 10
-// The network "jni-batch-end" connects this host with the remote host of the tests. The clock runs 10 times as fast as
-// a real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 //
 // Unloads the library, or ends the process with a signal, while a batch job is running.
 #include <csignal>
@@ -50,9 +49,8 @@ protected:
 
 TEST_F(EndDuringABatchJob, UnloadWaitsUntilCurrentAdapterIsUpdated)
 {
-    // Unload the library while the first of three adapters is being reset. The job must finish this adapter, and must
-    // not begin the next one. So the only event is the start of the first download. The exit status of the process says
-    // whether this was the only event.
+    // Unload the library while the first adapter is being reset. The job must finish only this adapter, so its only
+    // event is the start of a download.
     constexpr int AS_EXPECTED = 0, OTHER_EVENTS = 1;
     const auto unloadAndCheckEvents = [&] {
         const Java job = startJobAndWaitForReset();
@@ -83,9 +81,8 @@ TEST_F(EndDuringABatchJob, SignalEndsProcessOnlyAfterCurrentAdapterIsUpdated)
 
 TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
 {
-    // The job reports the start of a download a little earlier than the download really begins. hasDownloadBegun()
-    // returns true after the download has sent its first command to the local port, or its first request to the remote
-    // host. The local port belongs to the first element of `adapters`.
+    // A job reports the start of a download a little too early. hasDownloadBegun() checks whether the download has sent
+    // its first command or request.
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
     const auto hasDownloadBegun = [&](HBA_NAME host) {
         return host == LOCAL_HOST ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0

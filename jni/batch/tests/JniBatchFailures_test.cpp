@@ -1,5 +1,5 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 20
-// The clock runs 20 times as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 //
 // Lets each call to the adapter fail in turn. The events of the batch job must always report whether the port was
 // really updated.
@@ -64,9 +64,7 @@ protected:
 TEST_F(FailingBatchJobs, FailedDownloadIsReportedAndCanBeRepeated)
 {
     const auto isRunningNewFirmware = [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; };
-    // testEachFailure() repeats the job. Each time, a different call to the adapter fails. If the job reports a
-    // failure, a second job must succeed. Afterwards the port must run the new firmware, unless its reset has failed.
-    // If one of these checks fails, the message names the call to the adapter that had failed.
+    // Each call to the adapter fails in turn. The last event must report whether the port runs the new firmware.
     testEachFailure({.type = BOE_JOB_FIRMWARE,
                      .file = writeFirmwareFile(),
                      .successEvent = BOE_CB_FWDL_SUCCESS,

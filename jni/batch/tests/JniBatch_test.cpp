@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net jni-batch=10.92.0.1 --clock-speed 10
-// The network "jni-batch" connects this host with the remote host of the tests. The clock runs 10 times as fast as a
-// real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 #include <csignal>
 
 #include "jni/batch/tests/BatchJobsTest.h"
@@ -43,7 +42,7 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     EXPECT_EQ(callNative("JniGetNextBatchEvent", {download, createObject("BatchEvent")}), RM_STATUS_ERROR);
 
     // Continue the firmware job. The parameter job reports the refused parameter, and then its own failure. An event
-    // contains only the first 32 characters of a parameter, and this parameter is longer because of its zeros.
+    // contains only the first 32 characters of a parameter.
     EXPECT_EQ(callNative("JniBOEResumeBatchJob", {download}), BOE_RSLT_SUCCESS);
     const std::string shortenedParam = refusedParam.substr(0, 32);
     const std::string anyStatus = " .* ", generalError = " 1 ";
@@ -97,8 +96,8 @@ TEST_F(BatchJobs, ReportsEndOfJobWithoutPortsAndRefusesUnknownType)
 
 TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 {
-    // The batch library refuses a port if its job is closed while the ports are being added. So another thread closes
-    // the job at this time. The test repeats this until the job was closed at the right moment.
+    // The batch library refuses a port if its job is closed while ports are being added. Another thread closes the job,
+    // until this happens at the right moment.
     const std::string file = writeParameterFile({});
     constexpr char HOST_NAME[] = "other";  // events contain this name of the port's host
     Java event;
@@ -132,8 +131,8 @@ TEST_F(BatchJobs, StartsNoJobAfterJavaException)
     const Java batch = createBatch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=17"}),
                                    {createSelectedPort(localPort), createSelectedPort(localPort)});
 
-    // Let each call from the native into Java throw an exception in turn. The native stores the number of the job in
-    // the Java object. If the exception prevents this, the number in the object remains 0.
+    // Let each call from the native into Java throw an exception in turn. The object keeps NO_JOB if the native fails
+    // before it stores the job's number.
     constexpr int NO_JOB = 0;
     JavaList jobsOfFailedCalls;
     const auto createJob = [&] { return callNative("JniBOEInitializeBatchOperation", {batch.set("jobID", NO_JOB)}); };
@@ -179,7 +178,7 @@ TEST_F(BatchJobs, SignalDoesNotInterruptDownloadOfPausedJob)
         _exit(UNEXPECTED_EXIT);
     };
     EXPECT_EXIT(pauseAndInterrupt(), testing::ExitedWithCode(EXIT_STATUS_AFTER_SIGNAL), "");
-    // The process must have completed the download before its end, although the job was paused. The simulated adapters
-    // keep their state after the end of the process. So this process can read the new version.
+    // The process must have completed the download, although the job was paused. The simulated adapters keep their
+    // state.
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 }

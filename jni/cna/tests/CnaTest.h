@@ -51,8 +51,8 @@ protected:
         owner.set(list, elements);
     }
 
-    // From now on, the remote host replies with the bytes of `reply` to each request with this opcode. The function
-    // replaces the first bytes by a header which says that the host has accepted the request.
+    // Sets the reply of the remote host to each request with this opcode. A header that reports success replaces the
+    // first bytes of `reply`.
     void setAcceptReply(const std::string& opcode, const std::vector<uint8_t>& reply) const
     {
         const std::string header = "020000000a10200080024000";
@@ -77,8 +77,8 @@ protected:
         return (testing::Message() << std::hex << request.command).GetString();
     }
 
-    // Runs the operation once for each of its requests. In each run, the remote host refuses a different request. So
-    // the operation must fail. When it is repeated without a refusal, it must succeed.
+    // Lets the remote host refuse each request of the operation in turn. The operation must fail, and succeed when it
+    // is repeated without a refusal.
     void expectEachFailureIsReported(const std::function<Java()>& operation) const
     {
         const auto callOperation = [&] { return uint32_t(operation().number()); };

@@ -115,9 +115,8 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     EXPECT_EQ(info.lastArguments("setChannelInfo"),
               (JavaList{CHANNEL_MODE_QEV, CHANNEL_MODE_QEV, ENABLED, ENABLED, SUPPORTED_MODES}));
 
-    // The port has four channels. The third channel has the VLAN 103 (LPVID), and 20 to 40 % of the bandwidth. The
-    // arguments of SetQEVChannelEntry() are: number of the function, its type, MAC address, link state, LPVID, smallest
-    // and largest bandwidth.
+    // The port has four channels. The arguments of SetQEVChannelEntry() are: number of the function, its type, MAC
+    // address, link state, VLAN (LPVID), smallest and largest bandwidth in percent.
     EXPECT_EQ(info["channelList"][2].lastArguments("SetQEVChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, 103, 20, 40}));
     EXPECT_EQ(collectValues(info["channelList"], "functionType"),
@@ -130,8 +129,8 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     EXPECT_EQ(enableChannels(CHANNEL_MODE_QEV), RM_STATUS_OK);
     EXPECT_THAT(takeRequests({{WRITE_MODE, "write mode"}}), IsEmpty());
 
-    // In the mode VNIC1, channels also have a name and two VLANs. The third channel is called "backup", and has the
-    // inner VLAN 103 and the outer VLAN 203. The mode is configured at once, but it is active only after a restart.
+    // In the mode VNIC1, channels also have a name, an inner VLAN (103) and an outer VLAN (203). The mode is configured
+    // at once, but active only after a restart.
     EXPECT_EQ(enableChannels(CHANNEL_MODE_VNIC1), RM_STATUS_OK);
     EXPECT_EQ(readChannels()["channelList"][2].lastArguments("SetVNICChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 103, 203, 20, 40}));
@@ -184,9 +183,8 @@ TEST_F(CnaConfig, SendsOneRequestForEachKindOfChangedValue)
     EXPECT_THAT(getLpvidAndBandwidths(1), ElementsAre(102, 50, 90));
     EXPECT_THAT(getLpvidAndBandwidths(2), ElementsAre(78, 10, 40));
 
-    // Change the other values of the first channel. Its LPVID and its bandwidth are still the ones that were set above.
-    // Each row restores the old values of the port, and writes all changes again. The caller can forbid the native to
-    // change the protocol and the link state. locksProtocolAndLink has priority over canChangeProtocol.
+    // Change the other values of the first channel as well. Each row restores the old values of the port, and writes
+    // all changes again.
     list[0].set("functionType", CHANNEL_ISCSI).set("logicalLinkStatus", 0).set("innerVlanID", 5);
     const struct {
         bool canChangeProtocol, locksProtocolAndLink;
@@ -207,8 +205,8 @@ TEST_F(CnaConfig, SendsOneRequestForEachKindOfChangedValue)
 
 TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
 {
-    // The native refuses a list in which a channel of the port is missing. One of the other channels has a new value,
-    // so the native would have to write this value if it accepted the list.
+    // The native refuses a list in which a channel of the port is missing. Another channel has a new value, which must
+    // not be written.
     const Java info = readChannels();
     JavaList list = info["channelList"].elements();  // a copy, which eraseLastElement() does not change
     list[0].set("lpvid", 77);
@@ -251,8 +249,8 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
                                                                   2, 5,      // ports, functions of the first port
                                                                   0, 0,      // number of functions, largest number
                                                                   false}));  // true if only some ports have SR-IOV
-    // The adapter will have 8 functions, and can have up to 16. These two numbers are settings of the whole adapter,
-    // and do not depend on the functions in the lists of the ports. All other values are the same as above.
+    // The adapter will have 8 functions, and can have up to 16. These two settings do not depend on the functions in
+    // the lists of the ports.
     EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
 
     // Compare three of the functions. The last byte of a MAC address contains the number of the function.
@@ -308,8 +306,7 @@ TEST_F(CnaConfig, IgnoresCountsThatExceedRecords)
     setAcceptReply(opcodes::PORT_CONFIGURATION, reply);
 
     const Java info = readConfig();
-    // The reply has 32 limits. The key of a limit is the number of the entry that contains its value. Here all keys are
-    // 0x7F7F7F7F. No entry has this number, so Java receives only zeros.
+    // The `key` of each of the 32 limits is invalid (0x7F7F7F7F), so Java receives only zeros.
     EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
     EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), MAX_PORTS);
     EXPECT_EQ(getFunctions(info["rebootConfig"], MAX_PORTS - 1).size(), MAX_FUNCTIONS);

@@ -123,8 +123,7 @@ protected:
 
 TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
 {
-    // The simulated port has fixed settings, and Java must receive exactly these. (They are defined in converged.tree
-    // and converged_kinds.tree, in the folder simulation/scenarios.)
+    // Java must receive exactly the settings in converged.tree and converged_kinds.tree (in simulation/scenarios).
     //
     // LLDP is the protocol by which the port describes itself to the switch.
     const Java info = readSettings();
@@ -143,9 +142,8 @@ TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
     EXPECT_EQ(dcbx["operatingVersion"], 2);
     EXPECT_EQ(dcbx["maxVersion"], 3);
 
-    // The priority groups 0 to 7 have priorities and a share of the bandwidth. Group 15 has only priorities. The active
-    // groups differ from the configured ones. describeFeature() returns the number of a feature, and its flags that are
-    // set.
+    // The priority groups 0 to 7 have a share of the bandwidth, and group 15 has none. describeFeature() returns the
+    // number of a feature, and its flags that are set.
     const Java groups = info["priorityGroupConfig"];
     EXPECT_EQ(groups["priorityMatrix"][0], createPriorityList({0, 1, 2, 5, 6}));
     EXPECT_EQ(groups["priorityMatrix"][2], createPriorityList({4}));
@@ -177,8 +175,8 @@ TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
 
 TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
 {
-    // Make the port willing to take over settings of the switch. Then the native must report the settings of the switch
-    // as the active settings. The file converged_kinds.tree defines them in the node ".LinkPartner".
+    // Make the port willing to take over the settings of the switch (".LinkPartner" in converged_kinds.tree). The
+    // native must report them as the active settings.
     RM_CEE_PARAMS params = readStoredParams(FCOE_FUNCTION);
     params.pfcAdministered.feature.bWilling = params.tlvAdministered.feature.bWilling = 1;
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
@@ -214,8 +212,8 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
     constexpr size_t TLVS_OFFSET = SETTINGS_OFFSET + 1208, ERROR_FLAG = TLVS_OFFSET + 16;
     constexpr size_t FIRST_ENTRY = TLVS_OFFSET + 40, ENTRY_SIZE = 16, PROTOCOL = 4;
 
-    // The remote host reports 15 TLVs. Only the TLVs 2 and 14 have a protocol. The error flag, which belongs to all
-    // TLVs together, is set. All other bytes of the settings are 0.
+    // The remote host reports 15 TLVs. Only the TLVs 2 and 14 have a protocol. The error flag belongs to all TLVs
+    // together.
     std::vector<uint8_t> reply = createReply(0);
     storeBe<uint32_t>(&reply[FIRST_ENTRY + 2 * ENTRY_SIZE + PROTOCOL], 102);
     storeBe<uint32_t>(&reply[FIRST_ENTRY + 14 * ENTRY_SIZE + PROTOCOL], 114);
@@ -245,9 +243,8 @@ TEST_F(Dcb, ReadsRecordWithAllBitsSet)
 
 TEST_F(Dcb, FindsPortByMacAddressOrWwpn)
 {
-    // The native methods find a port of the kind BY_MAC by its MAC address, and a port of any other kind, such as 0, 2
-    // and 4, by its WWPN. The Java object has the WWPN of one port and the MAC address of another. Only the port with
-    // this MAC address has congestion notification. So the test can see which port was read.
+    // The natives find a port of the kind BY_MAC by its MAC address, and other ports by their WWPN. This object
+    // contains the addresses of two ports. Only ROCE_NIC has congestion notification.
     const Java port = createObject("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
     for (const int kind : {0, 2, BY_MAC, 4}) {
         SCOPED_TRACE(testing::Message() << "kind of port: " << kind);
@@ -256,9 +253,7 @@ TEST_F(Dcb, FindsPortByMacAddressOrWwpn)
         EXPECT_EQ(info["qcnConfig"] != nullptr, kind == BY_MAC);
     }
 
-    // JniSetCnaCeeInfo writes the settings. For the kind BY_MAC, it must also find the port by its MAC address. Only
-    // this port has congestion notification. So if the native writes this part of the settings, it has found the right
-    // port.
+    // JniSetCnaCeeInfo must also find the port by its MAC address. Only this port has congestion notification.
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port, readAndMarkAllModified(), BY_MAC}), RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), testing::Contains(PART_NAMES[CONGESTION]));
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port.set("mac", nullptr), readAndMarkAllModified(), BY_MAC}),
@@ -268,9 +263,8 @@ TEST_F(Dcb, FindsPortByMacAddressOrWwpn)
 
 TEST_F(Dcb, JavaReceivesNoSettingsAfterFailedRead)
 {
-    // Call JniGetCnaCeeInfo repeatedly. Each time, the remote host refuses a different request. The refusal contains a
-    // reason (0xFF), an explanation (1) and a status (0xDE). The reason 0xFF says that the status is valid. The native
-    // method does not return this status, but RM_STATUS_ERROR.
+    // The remote host refuses each request of JniGetCnaCeeInfo in turn. The reason 0xFF says that the status 0xDE is
+    // valid, but the native must return RM_STATUS_ERROR.
     constexpr char REASON_EXPLANATION_AND_STATUS[] = "ff 1 de";
     Java info;
     const auto readInfo = [&] {
@@ -371,8 +365,7 @@ TEST_F(Dcb, SwitchingCongestionNotificationKeepsPriorities)
 TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
 {
     // The user can only edit the first two TLVs. But a request replaces all TLVs of the port, so it must also contain
-    // the other TLVs. The numbers of a TLV are: the kind of the protocol number, the protocol number, and the bitmap of
-    // priorities.
+    // the others.
     constexpr uint32_t ETHERTYPE = 0, UDP_PORT = 1, ROCE = 4791, NO_PROTOCOL = 0;
     const Tlv first = {ETHERTYPE, 0x8906, 1}, second = {ETHERTYPE, 0x8914, 2}, third = {ETHERTYPE, 0x8915, 4},
               fourth = {UDP_PORT, ROCE, 8}, fifth = {UDP_PORT, 3260, 16};
@@ -425,8 +418,7 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
     // The remote host refuses each request of the native in turn. Each time, only the part that needs this request must
     // fail.
 
-    // Most requests write a part (see WRITES). But before the native writes the TLVs or the congestion notification, it
-    // reads their present settings, and whether the port supports congestion notification. If such a read fails, the
+    // The native must read the TLVs and the congestion notification before it writes them. If such a read fails, the
     // native does not write the part.
     constexpr char READ_TLVS[] = "413", READ_CONGESTION[] = "434";
     const std::map<std::string, Part> reads = {
@@ -462,9 +454,8 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
                                       .sources = {&requests}});
     EXPECT_EQ(refusals, 10u) << "6 requests write a part, 2 read present settings, and 2 read a capability";
 
-    // The native itself returns a failure in a single case: it cannot read whether the port supports congestion
-    // notification, and the user has not modified the priority groups. The reason for this rule is not known. In the
-    // runs above, the priority groups were modified.
+    // The native only returns a failure if the priority groups are not modified, and the support for congestion
+    // notification cannot be read. The reason for this rule is not known.
     info["priorityGroupConfig"].set("modified", false);
     agent.refuse(opcodes::FEATURE, RM_STATUS_ERROR);
     EXPECT_NE(writeSettings(info), RM_STATUS_OK);

@@ -1,10 +1,9 @@
 // CTest runs this file on a simulated host: --net jni-demo=10.89.0.1
-// The network "jni-demo" connects this host with the remote host of the tests (see docs/testing.md).
+// docs/testing.md explains this option.
 //
-// In demo mode, the native methods show adapters that do not exist: the demo adapters. The front end selects one of
-// them by its index. Demo mode cannot be disabled, and its table of adapters is filled only once. So each test that
-// changes an adapter uses an adapter of its own. The first two tests must run before all others, because one needs an
-// empty table, and the other needs unchanged adapters.
+// In demo mode, the natives show demo adapters, which do not exist. Demo mode cannot be disabled, and its table of
+// adapters is filled only once. So each test changes an adapter of its own. The first two tests must run first: one
+// needs an empty table, and the other needs unchanged adapters.
 #include "jni/cna/tests/CnaTest.h"
 
 using testing::_;
@@ -147,10 +146,8 @@ const ExpectedAdapter EXPECTED_ADAPTERS[] = {
 
 TEST_F(Demo, KeepsFunctionCountThatIsSetBeforeFirstRead)
 {
-    // The fixture has switched on demo mode, in which natives show a table of demo adapters. GoogleTest runs the tests
-    // of a file in their order. So this is the first test, and the table is still empty. JniSetAriFuncs() must fill the
-    // table before it sets the number of functions. The adapter stores only the lowest six bits of this number, so it
-    // ignores the bit 64.
+    // This test must be the first: JniSetAriFuncs() must fill the empty table of adapters before it sets the number of
+    // functions. The adapter stores only the lowest six bits of this number.
     constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
     selectAdapter(LAST_ADAPTER);
     EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
@@ -181,8 +178,8 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
         EXPECT_EQ(formatCapabilities(info), expected.capabilities);
         EXPECT_EQ(info["profileList"].size(), expected.profileCount);
 
-        // Check the active functions, and the configured functions, which become active after the next restart. The
-        // active configuration of each demo adapter has the flag for SR-IOV, even if none of its functions uses SR-IOV.
+        // The active configuration of each demo adapter has the flag for SR-IOV, even if none of its functions uses
+        // SR-IOV.
         EXPECT_EQ(formatProtocols(active), expected.functions);
         EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
         EXPECT_EQ(active.lastArguments("SetAdapterConfig"),
@@ -247,8 +244,8 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
 
 TEST_F(Demo, ChangesChannelsOfOnePort)
 {
-    // Select the second port of adapter 2 by the MAC address of its first function. A MAC address has six bytes, but an
-    // HBA_NAME has eight. The native methods must ignore the last two.
+    // Select the second port of adapter 2 by the MAC address of its first function. The natives must ignore the last
+    // two bytes of the HBA_NAME.
     selectAdapter(2);
     const auto getMac = [&](int port) { return getFunctions(readConfig()["rebootConfig"], port)[0]["mac"]; };
     HBA_NAME port = getMac(1).name();
@@ -301,9 +298,8 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
     EXPECT_EQ(getValues(getFunctions(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
               (JavaList{true, true, false}));
 
-    // After the restart of ADAPTER, the new configuration is active: the first port has lost its last function, and its
-    // second function has changed from iSCSI to FCoE. But the adapter still has two ports, because ports cannot be
-    // removed. SR-IOV is enabled on a port if it is enabled on its first function. Now this is only the second port.
+    // The new configuration is active after the restart. The adapter keeps both ports, because ports cannot be removed.
+    // Only the second port has SR-IOV, which depends on the first function of a port.
     callNative("JniMorvaneMockReboot", {ADAPTER});
     const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);

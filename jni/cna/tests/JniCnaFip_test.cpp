@@ -1,9 +1,8 @@
 // CTest runs this file on a simulated host: --net jni-fip=10.87.0.1
-// The network "jni-fip" connects this host with the remote host of the tests (see docs/testing.md).
+// docs/testing.md explains this option.
 //
-// With FIP, an FCoE port finds the switch to which it connects. The FIP settings consist of two parts: parameters, and
-// a connect list with the fabric and the switch that the port may use. Java calls the parameters "cin", and the first
-// entry of the connect list "cee".
+// With FIP, an FCoE port finds its switch. The FIP settings are the parameters ("cin" in Java), and a connect list
+// ("cee") with the fabric and the switch that the port may use.
 #include "RmFcoe.h"
 #include "jni/cna/tests/CnaTest.h"
 
@@ -24,8 +23,8 @@ protected:
 
     Fip() : CnaTest("jni-fip=10.87.0.2") {}
 
-    // Returns new FIP settings. They have two parts: the parameters of FIP (cin), and an entry of the connect list,
-    // which names the switches that the port may use (cee). Both parts are marked as changed, so natives write both.
+    // Returns new FIP settings: the parameters (cin), and an entry of the connect list (cee). Both are marked as
+    // changed, so natives write both.
     static Java createChangedSettings()
     {
         return createObject("JxFcoeFipInfo")
@@ -142,9 +141,8 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 
 TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
 {
-    // The FIP settings consist of two parts: an entry of the connect list, and the parameters. The remote host refuses
-    // to write the entry of the connect list. The native must still write the parameters. The statuses with which the
-    // remote host refuses requests can be any numbers.
+    // The remote host refuses to write the entry of the connect list. The native must still write the parameters. The
+    // statuses of the refusals are arbitrary.
     constexpr int ENTRY_NOT_WRITTEN = 100;
     constexpr RM_STATUS REFUSAL_OF_ENTRY = 4, REFUSAL_OF_PARAMETERS = 5;
     ASSERT_EQ(writeSettings(createChangedSettings()), RM_STATUS_OK);
@@ -157,8 +155,8 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
     agent.refuse(opcodes::SET_FIP_SETTINGS, REFUSAL_OF_PARAMETERS);
     EXPECT_EQ(writeSettings(createChangedSettings()), REFUSAL_OF_PARAMETERS);
 
-    // Read the settings twice. First the remote host refuses only to send the connect list, and then also to send the
-    // parameters. Java must receive the parameters from the first call, and nothing from the second call.
+    // First the remote host refuses only to send the connect list, and then also the parameters. Java must receive the
+    // parameters from the first call, and nothing from the second.
     constexpr RM_STATUS REFUSAL_OF_LIST = 6, REFUSAL_TO_READ_PARAMETERS = 3;
     constexpr HBA_NAME NO_NAME = {};
     const Java info = createObject("JxFcoeFipInfo");

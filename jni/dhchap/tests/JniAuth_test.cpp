@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario storage.scn --net javaauth=10.72.0.1 --clock-speed 10
-// The network "javaauth" connects this host with the remote host of the tests. The clock runs 10 times as fast as a
-// real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 #include <gmock/gmock.h>
 
 #include <chrono>
@@ -44,9 +43,8 @@ class Dhchap : public LoadedJavaTest {
 protected:
     // ---- Entries
 
-    // Creates a Java entry for the local port and the remote entity with this number. Each number results in a
-    // different timeout (300 + number), and in a different interval between two authentications (1000 + number
-    // minutes). Each digit of `groups` is a Diffie-Hellman group.
+    // Creates a Java entry for the local port and a remote entity. `number` determines the remote entity, the timeout
+    // and the interval of authentications. Each digit of `groups` is a Diffie-Hellman group.
     Java createEntry(int number, const char* groups = "54") const
     {
         return createObject("AuthenticateEntry")
@@ -89,9 +87,7 @@ protected:
         return entries;
     }
 
-    // Returns the entries that the adapter has stored, as hexadecimal texts. A text begins with the timeout, because
-    // the names of the local and the remote entity are left out. The number at the end of each row is its length in
-    // bytes:
+    // Returns the stored entries as hexadecimal texts, without the names of the entities. The lengths in bytes are:
     //
     //     timeout, mode, flags             4
     //     types of authentication          4
@@ -173,8 +169,8 @@ protected:
         EXPECT_EQ(authenticate(), RM_STATUS_OK);
         return entry;
     }
-    // Lets the native method read the state of the authentication from the adapter, and store it in the Java entry.
-    // With `ignoresLocalEntity`, the method reads the state of an entry without a local entity.
+    // Reads the state of the authentication into the Java entry. With `ignoresLocalEntity`, reads the state of an entry
+    // without a local entity.
     Java readState(const Java& entry, bool ignoresLocalEntity = false) const
     {
         constexpr int INDEX = 0;  // of the entry in the list
@@ -219,10 +215,8 @@ protected:
     void testChangeWithJavaExceptions(const std::function<Java()>& change) const
     {
         const std::string before = readConfiguration();
-        // Only JniSetAuthenticationCfgV2 also calls Java after the change: it stores a status in each Java entry. An
-        // exception at that time does not prevent the change, because the driver has already received it. The tests set
-        // two entries. Before the change, the last call for each entry is getDhPriority(). So after two calls of
-        // getDhPriority(), the driver has received the change.
+        // JniSetAuthenticationCfgV2 calls Java again after the change. An exception in these calls does not prevent the
+        // change. Before the change, getDhPriority() of the second entry is the last call.
         bool isSent = false;
         const auto expectFailureWithoutChange = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
@@ -261,9 +255,8 @@ protected:
 
 TEST_F(Dhchap, SetsReadsAndDeletesSeveralEntries)
 {
-    // createEntry() derives the timeout and the interval of an entry from its number: the first entry has the timeout
-    // 301 and the interval 1001. Set three entries with one call. The second entry has an invalid mode, so only the
-    // first and the third entry are stored.
+    // The second of three entries has an invalid mode, so only the others are stored. createEntry() derives the timeout
+    // and the interval from the number of the entry.
     constexpr int INVALID_MODE = 9;
     const JavaList entries = {createEntry(1).set("bidirectional", true).set("hashPriority", true),
                               createEntry(2).set("mode", INVALID_MODE),
@@ -373,9 +366,8 @@ TEST_F(Dhchap, SavesAndRemovesWholeConfiguration)
 
 TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 {
-    // readSecrets() returns the length, the type and the text of the local secret, and then the same values of the
-    // remote secret. Its argument is the status that the native must return. At first, the port has no entry that could
-    // contain secrets.
+    // readSecrets() returns the length, type and text of the local secret, and then of the remote secret. Its argument
+    // is the expected status. At first, the port has no entry for secrets.
     EXPECT_EQ(readSecrets(DHCHAP_STATUS_NOT_CONFIGURED), NO_SECRETS);
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
 
@@ -405,9 +397,8 @@ TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 
 TEST_F(Dhchap, RefusesInvalidSecrets)
 {
-    // The natives refuse a secret at once if its type is unknown, or if its length is negative or too large. But if a
-    // secret is too short, or has invalid characters, the natives first wait for three seconds. So the refusal takes as
-    // long as the refusal of a wrong password.
+    // The natives refuse an unknown type or an impossible length at once. They refuse other invalid secrets after three
+    // seconds, like a wrong password.
     constexpr std::chrono::seconds DELAY(3);
     constexpr int ONE_MORE_BIT = 0x10000;  // is lost if the native converts a number to 16 bits
     const struct {
@@ -475,9 +466,8 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     _RM_DHCHAP_STATE state{name, createEntityName(1)};
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, name, &state), RM_STATUS_OK);
 
-    // Authenticate again, so that the state of the port is "authenticated". Then let the native ignore the local
-    // entity. It searches for an entry that has only a remote entity. There is no such entry, so the read fails, and
-    // Java receives the state "inactive".
+    // Authenticate again, so that the port has the state "authenticated". No entry has only a remote entity, so a read
+    // without the local entity fails, and Java receives "inactive".
     constexpr bool IGNORES_LOCAL_ENTITY = true;
     const Java withoutLocalEntity = authenticateWith(CORRECT_SECRET);
     EXPECT_EQ(readState(withoutLocalEntity, IGNORES_LOCAL_ENTITY), DHCHAP_STATUS_NOT_CONFIGURED);
@@ -653,17 +643,16 @@ TEST_F(Dhchap, SendsNoCommandAfterJavaException)
 
 TEST_F(Dhchap, FirstVersionOfNativesReportsNotOfferedIfArgumentsAreValid)
 {
-    // There are two versions of the natives for DH-CHAP. No adapter supports the first version. So if all arguments are
-    // valid, each native of this version returns NOT_OFFERED. If an argument is invalid, it returns another status.
+    // No adapter supports the first version of the natives for DH-CHAP. They return NOT_OFFERED if all arguments are
+    // valid, and otherwise another status.
     constexpr int NOT_OFFERED = DHCHAP_STATUS_NOT_OFFERED;
     const Java entries = createObject("ArrayList");
 
     // Read the secrets into an empty list. This fails, because the native stores the secrets in the first entry.
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), BRIDGE_EXCEPTION);
 
-    // Read an entry. Java receives an entry without any settings. It only contains the remote entity and the status.
-    // Instead of the hash function, Java receives a flag that is false only for SHA-1. Here the hash function is
-    // unknown, so the flag is true.
+    // Java receives an entry with only the remote entity and the status. IS_NOT_SHA1 is true, because the hash function
+    // is unknown.
     constexpr bool IGNORES_LOCAL_ENTITY = true, IS_NOT_SHA1 = true;
     EXPECT_EQ(
         callNative("JniGetAuthenticationCfg", {LOCAL_HOST, name, createEntityName(1), IGNORES_LOCAL_ENTITY, entries}),

@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net jni-diag-converged=10.123.0.1
-// The network "jni-diag-converged" connects this host with the remote host of the tests (see docs/testing.md).
+// docs/testing.md explains these options.
 //
-// Tests the natives for the event log and the cable test of converged adapters. Only the remote host has such adapters.
+// Tests the natives for the event log and the cable test of converged adapters.
 #include "RmDiag.h"
 #include "simulation/testing/ConvergedTest.h"
 #include "simulation/testing/JavaTest.h"
@@ -25,9 +25,8 @@ protected:
         return info.call("getFatModuleList");
     }
 
-    // A module writes events to two destinations, UART and RAM. For each destination, this method returns masks of the
-    // ports and PCI functions whose events are written, and the trace level. The adapter stores each trace level as a
-    // different number than Java: for example, level 8 is stored as 32.
+    // Returns which ports and PCI functions write events to UART and RAM, and the trace levels. The adapter stores a
+    // trace level as another number than Java, for example 32 for level 8.
     std::string readStoredSettings(Module module) const
     {
         const std::string path = "property Bandcore1/ExtFATData/ExtFATModule" + std::to_string(module);

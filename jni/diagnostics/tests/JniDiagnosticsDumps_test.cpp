@@ -16,8 +16,8 @@ protected:
     using Names = std::vector<std::string>;
     static constexpr HBA_NAME NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x10, 7, 8}};  // of a converged adapter
 
-    // The remote host has ten dump files with the names 0 to 9. Files 3 and 7 are symbolic links, which the host lists,
-    // but refuses to send. Each other file contains its own name. The dump directory of this host is empty.
+    // The remote host has ten dump files with the names 0 to 9. It lists the symbolic links 3 and 7, but refuses to
+    // send them. Each other file contains its own name.
     JniDumps()
         : DiagnosticsTest("jni-diag-dumps=10.119.0.2",
                           "cd " + DIRECTORY + "; for i in 0 1 2 4 5 6 8 9; do echo $i > $i; done; ln -s 0 3; ln -s 0 7")
@@ -89,8 +89,8 @@ TEST_F(JniDumps, CreatesListsAndDeletesDumpAndLogFiles)
 
 TEST_F(JniDumps, JavaReceivesNoInvalidDumpSettingsOrFileNames)
 {
-    // The remote host refuses all requests that read something. For the number of dumps, the management API replaces
-    // the status of the refusal by RM_STATUS_ERROR. For the firmware log, it returns the status of the refusal.
+    // The remote host refuses all reads. For the number of dumps, the management API replaces the status of the refusal
+    // by RM_STATUS_ERROR.
     const Java holder = createIntHolder(9);
     for (const char* opcode :
          {opcodes::DUMP_RETENTION, opcodes::DUMP_FOLDER, opcodes::DUMP_FILE_NAMES, opcodes::LOG_CAPTURE})
@@ -102,9 +102,8 @@ TEST_F(JniDumps, JavaReceivesNoInvalidDumpSettingsOrFileNames)
     agent.refuse(opcodes::DUMP_FOLDER, RM_STATUS_ERROR_NOT_CONFIGURED);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {host, remotePort}), "<Not Configured>");
 
-    // The remote host has ten files, which do not fit into the first buffer of JniGetDumpFileNames. So the first
-    // request only reads the number of files. The second request reads this number again, for a larger buffer. The
-    // order "after" lets the remote host reply normally to these two requests. Then the host refuses to send the names.
+    // The ten files do not fit into the first buffer, so the first two requests only read their number. The remote host
+    // refuses the third request, which reads the names.
     const Java list = createObject("ArrayList");
     agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " 2");
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR);
@@ -214,9 +213,8 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
         return formatWords({firstNumber, firstNumber + 1, firstNumber + 2}) + formatField(name, SIZE);
     };
 
-    // The remote host sends two modules. The name of the first module fills its whole field. Java expects the
-    // destinations in the order UART, RAM, NVRAM, TFTP, but the first module has them in a different order. The second
-    // module has only one destination.
+    // The remote host sends two modules. The first has its destinations in another order than Java expects (UART, RAM,
+    // NVRAM, TFTP), and a name that fills its whole field.
     const std::string longName(NAME_SIZE, 'm');
     const std::string modules = formatDestination("TFTP", 0x41) + formatDestination("RAM", 0x21) +
                                 formatDestination("UART", 0x11) + formatDestination("NVRAM", 0x31) +
@@ -261,9 +259,8 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
                                                                          0, 0, 0,               // NVRAM
                                                                          0, 0, 0}));            // TFTP
 
-    // Call the three natives that change the settings of the event log, and a native that creates a dump. One of them
-    // has an argument for each destination. Usually a 1 selects the destination. But the test passes a different number
-    // for each destination, to notice if the native confuses two of them.
+    // Call the three natives that change the event log, and a native that creates a dump. The different numbers for the
+    // destinations (usually 1) show whether a native confuses them.
     constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2;
     constexpr int FOR_UART = 1, FOR_RAM = 2, FOR_NVRAM = 3, FOR_TFTP = 4;
     for (const char* opcode :
@@ -276,8 +273,8 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, NIC}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGenerateEfdDump", {host, NIC, SNAPSHOT_MODE}), RM_STATUS_OK);
 
-    // The requests of these natives contain the names of the port and the host. The destinations of a module have a
-    // fixed order. The name of the module is cut, because it must end with a NUL.
+    // The requests contain the destinations of a module in a fixed order. The name of the module is cut, because it
+    // must end with a NUL.
     constexpr uint32_t UNUSED = 0, DUMP_OF_PROCESSOR = 0xEFD00000;
     const std::string names = formatHex(NIC) + formatHex(host);
     const std::string module = formatDestination("UART", 0x11) + formatDestination("RAM", 0x21) +

@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --net jni-diag-exceptions=10.121.0.1 --clock-speed 20
-// The network "jni-diag-exceptions" connects this host with the remote host of the tests. The clock runs 20 times as
-// fast as a real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 #include "jni/diagnostics/tests/ChangesTest.h"
 
 namespace {

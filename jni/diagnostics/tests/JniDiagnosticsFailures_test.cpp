@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --net jni-diag-failures=10.120.0.1 --clock-speed 20
-// The network "jni-diag-failures" connects this host with the remote host of the tests. The clock runs 20 times as fast
-// as a real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 #include "jni/diagnostics/tests/ChangesTest.h"
 #include "simulation/adapters/Restart.h"
 #include "simulation/testing/AgentSweep.h"
@@ -25,13 +24,9 @@ protected:
 
 TEST_F(JniDiagnosticFailures, ChangingNativesReportRefusedRequests)
 {
-    // The test calls each native that changes something. Before the request that makes the change, some natives read
-    // attributes of the port, or its trunk. The test calls a native once for each of its requests, and lets the remote
-    // host refuse this request. There are three cases:
-    // - The request that makes the change is refused. The native fails, except for JniCancelDiagTest(), which succeeds
-    //   in any case.
-    // - The attributes cannot be read. The native fails, and does not try to make the change.
-    // - The trunk cannot be read. The native assumes that the port belongs to no trunk, and succeeds.
+    // The remote host refuses each request of a native in turn. The native must fail, with two exceptions:
+    // - If the trunk of the port cannot be read, the native assumes that there is none.
+    // - JniCancelDiagTest() always succeeds.
     sim::AgentCalls refusals = createRefusals();
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);

@@ -1,11 +1,8 @@
 // CTest runs this file on a simulated host: --net jni-diag-handles=10.126.0.1 --clock-speed 20
-// The network "jni-diag-handles" connects this host with the remote hosts of the tests. The clock runs 20 times as fast
-// as a real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 //
-// Two kinds of diagnostic tests keep a port of an adapter busy until somebody ends them: endless loopbacks must be
-// cancelled, and the results of link tests must be read. Usually Java does this, with the handle of the diagnostic
-// test. The library of the native methods must end a diagnostic test itself if Java does not receive the handle, and
-// when the library is unloaded.
+// Endless loopbacks and link tests keep a port busy until Java ends them. The library must end them itself if Java does
+// not receive the handle of the test, and when the library is unloaded.
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 #include "simulation/testing/Timing.h"
 
@@ -71,8 +68,7 @@ protected:
 
 TEST_F(JniTestHandles, CancelsTestIfJavaCannotStoreHandle)
 {
-    // The native has started a test, but the Java method that receives the handle throws an exception. Nobody can
-    // cancel the test without this handle. So the native must cancel the test itself. `host` is the remote host.
+    // The Java method that receives the handle throws an exception. Only the native can cancel the test now.
     for (const auto& [testHost, name] :
          {std::pair{LOCAL_HOST, wwpnOf(port(DIREZOV_G6))}, {host, getRemoteWwpn(DIREZOV_G6)}}) {
         for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
@@ -89,8 +85,8 @@ TEST_F(JniTestHandles, UnloadCancelsTestsOnOtherHostsWhileOneDoesNotReply)
     const sim::TestAgent secondAgent("jni-diag-handles=10.126.0.3");
     const HBA_NAME secondHost = secondAgent.host(), portOfSecondHost = getRemoteWwpn(DIREZOV_G6);
     for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
-        // Two tests are running on the first host, to which `agent` belongs, and one test on the second host. Both
-        // hosts are simulated with the same adapters, so their ports have the same names.
+        // Two tests are running on the first host (`agent`), and one on the second host. The ports of both hosts have
+        // the same names.
         SCOPED_TRACE(getTitle(kind) + " on the second host");
         ASSERT_EQ(start(host, getRemoteWwpn(DIREZOV_G6), ENDLESS_LOOPBACK), RM_STATUS_OK);
         ASSERT_EQ(start(host, getRemoteWwpn(ZEVUDE), ENDLESS_LOOPBACK), RM_STATUS_OK);
@@ -183,9 +179,8 @@ TEST_F(JniTestHandles, UnloadReleasesPortBeforeItCancelsNextLinkTest)
     for (const HBA_NAME name : {firstPort, secondPort})
         ASSERT_EQ(start(host, name, LINK_TEST), RM_STATUS_OK);
 
-    // The host replies to the first cancellation, but not to the second. The unload waits for the second reply until
-    // its time limit has expired. So before that, it must read the results of the first test, because only this
-    // releases the port of the first test.
+    // The host does not reply to the second cancellation. Before the unload waits for this reply, it must read the
+    // results of the first test, because this releases the port.
     forgetReceivedRequests();
     agent.carryOutWithoutReply(opcodes::CANCEL_TEST);
     agent.sendOrder(std::string("after ") + opcodes::CANCEL_TEST + " 1");  // one normal reply first

@@ -13,8 +13,8 @@ protected:
 
 TEST_F(JniLevels, RunsLoopbacksAtEachDiagnosticLevel)
 {
-    // The diagnostic level of a port says which requests the port supports. From level 2 on, requests contain a test
-    // pattern, and have other codes than before: 5 instead of 2 for a loopback, and 6 instead of 3 for a PCI loopback.
+    // From diagnostic level 2 on, requests contain a test pattern, and have other codes: 5 instead of 2 for a loopback,
+    // and 6 instead of 3 for a PCI loopback.
     constexpr int LOOPBACK = RM_DIAG_TEST_LOOPBACK, PCI_LOOPBACK = RM_DIAG_TEST_PCI_LOOPBACK;
     const HBA_NAME name = getRemoteWwpn(PELLIX);
     const struct {

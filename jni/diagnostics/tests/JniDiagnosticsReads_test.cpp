@@ -103,9 +103,8 @@ TEST_F(JniReads, ReadsPciRegisters)
 
 TEST_F(JniReads, ReadsProgramsInFlashAndWakeupParameters)
 {
-    // The flash memory of an older adapter contains programs. One native lists them. Another native reads the wake-up
-    // parameters, which say which of these programs the adapter starts. Java receives the same programs as a caller of
-    // the management API.
+    // The flash memory of an older adapter contains programs. Java receives the same list as a caller of the management
+    // API. The wake-up parameters say which programs the adapter starts.
     RM_FLASHLOADLIST_PARAMS programs{};
     ASSERT_EQ(RM_DiagGetLoadListParams(LOCAL_HOST, olderPort, &programs), RM_STATUS_OK);
     const Java list = createObject("ArrayList");
@@ -175,8 +174,8 @@ TEST_F(JniReads, SetsAndReadsBeacon)
     EXPECT_EQ(callNative("JniChangeBeaconState", {LOCAL_HOST, olderPort, createIntHolder(RM_BEACON_ON)}), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(olderPort), RM_BEACON_ON);
 
-    // Only newer adapters support a time limit for the beacon. Requests have only 16 bits for the time limit, so 65536
-    // seconds would become 0, which means no limit. But the older adapter must still refuse this time limit.
+    // Older adapters support no time limit for the beacon. They must also refuse 65536 seconds, which would become 0
+    // (no limit) in the 16 bits of a request.
     constexpr int TOO_LONG = 65536, NO_TIME_LIMIT = 0;
     EXPECT_EQ(changeBeacon(LOCAL_HOST, olderPort, RM_BEACON_OFF, TOO_LONG), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(changeBeacon(LOCAL_HOST, olderPort, RM_BEACON_OFF, NO_TIME_LIMIT), RM_STATUS_OK);

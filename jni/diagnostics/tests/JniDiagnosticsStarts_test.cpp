@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --net jni-diag-starts=10.117.0.1 --clock-speed 5
-// The network "jni-diag-starts" connects this host with the remote host of the tests. The clock runs 5 times as fast as
-// a real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 #include "HbaApi.h"
 #include "RmParams.h"
 #include "RmPortControl.h"
@@ -17,9 +16,8 @@ protected:
     static constexpr bool INFINITE = true;
     static constexpr int CYCLES = 7, UNKNOWN_HANDLE = 99;
 
-    // The diagnostic level of a port says which requests the port supports: from level 2 on, requests with a test
-    // pattern, and from level 4 on, a test of one lane of a trunk. ABSENT means that the port does not report its
-    // diagnostic level, or its state.
+    // From diagnostic level 2 on, requests contain a test pattern, and from level 4 on, also the lane of a trunk.
+    // ABSENT means that the port reports no level or state.
     static constexpr int ABSENT = -1, HIGHEST_DIAGNOSTIC_LEVEL = 4;
 
     JniTests() : DiagnosticsTest("jni-diag-starts=10.117.0.2") {}
@@ -59,8 +57,8 @@ protected:
 
     static constexpr uint32_t HANDLE = 0x1234;  // the remote host reports this handle for each test
 
-    // Lets the ports of the remote host report this diagnostic level and this port state (HBA_PORTSTATE_...). The
-    // remote host then accepts each test, and replies with the handle HANDLE, but does not run the test.
+    // Sets the diagnostic level and the port state that the remote host reports. The host then accepts each test, and
+    // replies with HANDLE, but does not run the test.
     void setLevelAndPortState(int diagnosticLevel, int state) const
     {
         constexpr uint32_t DIAGNOSTIC_LEVEL = 0x0220, PORT_STATE = 0x0306;
@@ -103,18 +101,16 @@ protected:
 TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 {
     const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
-    // `expected` is the content of the request. A row leaves out the default values: the test has seven cycles, stops
-    // at the first error, is not internal, and has neither a target nor a pattern. ABSENT means that the port does not
-    // report its diagnostic level. INTERNAL and ALSO_INTERNAL are two numbers with the same meaning.
+    // `expected` is the content of the request, without default values (see StartRequest). ABSENT means that the port
+    // does not report its diagnostic level. INTERNAL and ALSO_INTERNAL have the same meaning.
     const struct {
         int type, internal, level;
         StartRequest expected;
     } rows[] = {
         // The power-on self test has one cycle.
         {RM_DIAG_TEST_POST, EXTERNAL, 4, {.code = 1, .cycles = 1, .stopsAtError = false}},
-        // From diagnostic level 2 on, the requests for loopbacks and echo tests have other codes, and also contain a
-        // pattern. RM_DIAG_TEST_LOOPBACK then has two codes: 5 inside the adapter, and 11 outside. Higher levels than 2
-        // change nothing, because this port does not belong to a trunk.
+        // From diagnostic level 2 on, these requests have other codes, and a pattern. RM_DIAG_TEST_LOOPBACK then has
+        // the code 5 inside the adapter, and 11 outside. Higher levels only matter for trunks.
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, ABSENT, {.code = 2, .isInternal = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 1, {.code = 2}},
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 2, {.code = 5, .isInternal = true, .hasPattern = true}},
@@ -160,8 +156,8 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 
 TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
 {
-    // The user enters the pattern as a hexadecimal text. The request contains this number with its lowest byte first.
-    // An echo test needs a link, and requests contain a pattern only from diagnostic level 2 on.
+    // The request contains the entered number with its lowest byte first. An echo test needs a link, and a pattern
+    // needs diagnostic level 2.
     const struct {
         const char* pattern;  // a hexadecimal number
         std::string expectedBytes;
@@ -201,8 +197,8 @@ TEST_F(JniTests, TracesTestAndFailedStart)
 
 TEST_F(JniTests, RefusesTestsThatNeedMissingLink)
 {
-    // The state of the port says whether it has a link. In this test, the remote host reports different states. ABSENT
-    // means that it reports no state. An INTERNAL loopback runs inside the adapter, and does not use the link.
+    // The port state says whether the port has a link. ABSENT means that the port reports no state. An INTERNAL
+    // loopback does not use the link.
     const struct {
         int type, internal, portState, expectedStatus;
     } rows[] = {
@@ -237,9 +233,8 @@ TEST_F(JniTests, TestsOneLaneOfTrunk)
     ASSERT_EQ(RM_SetTrunkMode(host, name, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
 
-    // From diagnostic level 4 on, the request also contains the number of the lane. At level 3, the request has no
-    // lane. The state of the port does not show whether the lane has a link. So the test starts although the port has
-    // no link.
+    // The request contains the lane only from diagnostic level 4 on. The test starts without a link, because the port
+    // state does not say whether the lane has a link.
     constexpr uint32_t EXTERNAL_LOOPBACK = 11, LANE = 2;
     const struct {
         int level;
@@ -265,9 +260,8 @@ TEST_F(JniTests, RepeatsFailedReadsOfLocalTrunk)
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, name), RM_STATUS_OK);
 
-    // JniRunDiagTest tries to read the trunk three times. If the third attempt succeeds, the loopback runs on one lane
-    // of the trunk, and the library calls KDL_ConfigLoopbackV2(). If all three attempts fail, JniRunDiagTest assumes
-    // that the port belongs to no trunk.
+    // JniRunDiagTest tries three times to read the trunk, and then assumes that there is none. A loopback on one lane
+    // of a trunk calls KDL_ConfigLoopbackV2().
     const struct {
         uint32_t failedReads;
         bool mustTestLane;
@@ -415,8 +409,8 @@ TEST_F(JniTests, TraceRouteReportsHopsIfSuccessful)
 
 TEST_F(JniTests, LinkTestReportsPhasesAndResult)
 {
-    // A link test of a local port passes. It measures the length of the link, which is 20. Some fields of the Java
-    // object are named after their offset in the results, such as wordAt56.
+    // A link test of a local port passes. Some fields of the Java object are named after their offset in the results,
+    // such as wordAt56.
     constexpr int PASSED = 0, FAILED = 1;
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G6)), remotePort = getRemoteWwpn(DIREZOV_G6);
     const Java test = createObject("DPortTest");
@@ -461,9 +455,8 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
                   (JavaList{RM_STATUS_OK, row.expectedResult, FRAME_SIZE, BUFFERS, ROUND_TRIP_LATENCY, LINK_LENGTH}));
     }
 
-    // Java always receives a list of 32 phases, and the unused phases contain zeros. Each phase begins with its result
-    // ("byte0") and its number ("byte1"). A phase without errors has a latency ("onlyValue"). A phase with errors has
-    // the numbers of errors at the local port ("firstValue") and at the remote port ("secondValue").
+    // Java always receives 32 phases. "byte0" is the result of a phase, and "byte1" its number. A phase has either a
+    // latency ("onlyValue"), or local errors ("firstValue") and remote errors ("secondValue").
     constexpr int NO_VALUE = -1;
     const auto getPhase = [&](int index) {
         const Java phase = test["testPhases"][index];

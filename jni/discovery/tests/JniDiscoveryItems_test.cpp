@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn
-// This host has an adapter with two ports (see docs/testing.md).
+// docs/testing.md explains this option.
 //
-// Tests the Java objects that natives create from events. A scripted daemon sends the ports. Each field of their
-// records has a different value, so a test fails if a native confuses two fields.
+// Tests the Java objects that natives create from events. A scripted daemon sends the ports. Each field has a different
+// value, so a test fails if a native confuses two fields.
 #include "RmIscsi.h"
 #include "RmLibrary.h"
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
@@ -46,10 +46,8 @@ protected:
             .portNumber = PORT_NUMBER, .pciFunction = 0, .pciBus = PCI_BUS, .subAdapterId = 0xFFFF};  // no sub-adapter
     }
 
-    // Lets the daemon find a new port. For this, the function changes `record` to the next WWPN, and adds a copy of it
-    // to the list of ports. The daemon then sends this list to the library (such a message is called a push). The first
-    // port is createWwn(1), the second port is createWwn(2), and so on. `attachedRecords` contains the records of the
-    // port's targets, virtual ports and virtual functions.
+    // Adds a port with the next WWPN to the daemon's list of ports, and sends this list to the library. The first port
+    // is createWwn(1). `attachedRecords` contains its targets, virtual ports and virtual functions.
     void pushNewPort(const std::string& attachedRecords = "")
     {
         ++record.info.wwpn.wwn[7];
@@ -94,15 +92,7 @@ std::string createIscsiTargetRecord(const _RM_ISCSI_TARGET& target)
 
 }  // namespace
 
-// Each type of port has its own version of the Java method SetPortInfo(), because Java shows different data for each
-// type. For a Fibre Channel port, the arguments are:
-// - the address of the host, and the names of the port, its node and its fabric
-// - the type of the adapter, the name of the host, the maker and the model
-// - a number that is always 1, and whether the port is managed only through an agent
-// - the state of the link, the type of binding and the IP address of this host
-// - the features, the serial number, the port number, and whether the port is in target mode
-// - the PCI bus and the sub-adapter
-// The other types lack some of these arguments, and have others, such as the PCI function.
+// Each type of port has its own version of the Java method SetPortInfo(). The constants name its arguments.
 TEST_F(Items, JavaReceivesEachValueOfPort)
 {
     const std::string serial(60, 's');
@@ -110,10 +100,9 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
     constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
     constexpr bool IS_TARGET = true, NO_AGENT = false, HAS_AGENT = true;
 
-    // The fixture has filled the record of the port with HOST, NODE and the other constants. Each new port receives the
-    // next WWPN: createWwn(1), createWwn(2) and so on.
+    // The fixture has filled the record of the port with HOST, NODE and the other constants. Each new port has the next
+    // WWPN, beginning with createWwn(1).
     // clang-format off
-    // A Fibre Channel port has its port number as a text.
     EXPECT_EQ(addPortWithFeatures(FUNCTION_FC_SLI4),
               (JavaList{HOST, createWwn(1), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, NO_AGENT,
                         LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET,
@@ -171,8 +160,8 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
     record.localPort = 1;
     EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(model));
 
-    // The model of an unknown type is read from the adapter. An adapter that is too hot also returns its attributes,
-    // but with the status RM_STATUS_ERROR_HBA_OVERHEAT. Java must receive the model in spite of this status.
+    // The model of an unknown type is read from the adapter. An adapter that is too hot returns
+    // RM_STATUS_ERROR_HBA_OVERHEAT, but also its model.
     constexpr uint32_t UNKNOWN_TYPE = 0x1234;
     record.info.adapterType = UNKNOWN_TYPE;
     record.proxyHost = LOCAL_HOST;
@@ -204,8 +193,7 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
                                    .FcpLun = 1ull << 48,
                                    .nodeState = 0b10110};
 
-    // The port createWwn(1) has 200 targets, and two virtual ports. Only the second virtual port has a target. The
-    // daemon sends the records of all these targets and virtual ports behind the record of the port.
+    // The port createWwn(1) has 200 targets, and two virtual ports. Only the second virtual port has a target.
     constexpr uint32_t TARGET_COUNT = 200;
     const HBA_NAME virtualPort1 = createWwn(60), virtualPort2 = createWwn(62), virtualNode1 = createWwn(61),
                    virtualNode2 = createWwn(63);
@@ -219,9 +207,8 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     record.vportCount = 2;
     const Java event = addPort(attachedRecords), virtualPorts = event["vportList"];
 
-    // Java receives these values: the address of the host, the name of the port that has found the target, the WWNN and
-    // the WWPN of the target, pathID, targetID, lun, d_id, FcpLun, OSDeviceName, and the lowest five bits of nodeState,
-    // beginning with bit 0.
+    // Java receives: host address, name of the port, WWNN and WWPN of the target, pathID, targetID, lun, d_id, FcpLun,
+    // OSDeviceName, and the lowest five bits of nodeState, beginning with bit 0.
     const auto getExpectedTarget = [&](HBA_NAME port) {
         return JavaList{HOST,      port,       targetNode, targetPort, 1,    2,     3,   4,
                         1ll << 48, "/dev/sda", false,      true,       true, false, true};
@@ -234,9 +221,8 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
               (JavaList{HOST, createWwn(1), virtualPort2, virtualNode2}));
     EXPECT_EQ(virtualPorts[1]["targetList"][0].lastArguments("SetScsiTargetInfo"), getExpectedTarget(virtualPort2));
 
-    // The next port is an iSCSI function with two targets. Java receives only the target that has sessions. In reality,
-    // this target would also be connected. But each record has only one of the two flags, so the test fails if the
-    // native confuses them.
+    // The next port is an iSCSI function with two targets. Java receives only the target with sessions. Each target has
+    // only one of the two flags, to show whether the native confuses them.
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     record.targetCount = 2;
     record.vportCount = 0;
@@ -317,9 +303,8 @@ TEST_F(Items, VirtualPortsAndFunctionsKeepTheirOrder)
 
 TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 {
-    // The fixture replaces the discovery daemon. So the test itself decides when the daemon ends a cycle, or finds a
-    // port. Cancel the cycle that the start of discovery has requested. Java must receive no event at the end of this
-    // cycle. So the first event must belong to the new port.
+    // Cancel the cycle that the start of discovery has requested. Java must receive no event at its end, so the first
+    // event must belong to the new port.
     EXPECT_EQ(callNative("JniKillDiscoveryCycle"), RM_STATUS_OK);
     daemon.push(DISC_REASON_FORCED);  // the end of a requested cycle
     pushNewPort();
@@ -335,8 +320,8 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 
 TEST_F(Items, EventIsLostIfJavaFailsButKeptIfDiscoveryIsStopped)
 {
-    // Read the event of a new port without a failure. A second event follows: the fixture has requested a discovery
-    // cycle, and this cycle ends when the daemon sends its first list of ports.
+    // Read the event of a new port. A second event reports the end of the discovery cycle that the fixture has
+    // requested.
     pushPortWithTarget();
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
     EXPECT_EQ(waitForNextEvent(queue)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);

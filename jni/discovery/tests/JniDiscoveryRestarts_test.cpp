@@ -28,9 +28,8 @@ protected:
         }
     }
 
-    // Behaves like a client of the front end until the thread has to stop: reserves an event queue, starts discovery,
-    // reads all events that are waiting, and releases the queue. If the library is unloaded during this time, the queue
-    // is not in use any more, and has no events. But each event that the client receives must be complete.
+    // Behaves like a client of the front end until the thread has to stop. Each event that the client receives must be
+    // complete, even if the library is unloaded at this time.
     void runClient(std::stop_token stop)
     {
         while (!stop.stop_requested()) {
@@ -74,8 +73,8 @@ protected:
 
 TEST_F(Restarts, EventsContinueAfterUnloadAndLoad)
 {
-    // The second round begins after the unload and load of the first round. Its events must arrive as before.
-    // expectEventsForCable() unplugs the cable of port 1 and plugs it in again, and expects an event for each change.
+    // In the second round, events must arrive as before the unload and load. expectEventsForCable() unplugs the cable
+    // of port 1, and plugs it in again.
     for (int round = 0; round < 2; ++round) {
         const int queue = startDiscovery(LOCAL_PORTS);
         EXPECT_EQ(queue, 0) << "an unload must release all event queues";

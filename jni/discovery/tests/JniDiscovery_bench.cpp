@@ -2,8 +2,8 @@
 //
 //     simhost --scenario none -- jni_discovery_bench
 //
-// 20 event queues should cost less than twice as much as one queue. The time for an event should grow linearly with the
-// number of its targets.
+// 20 event queues should need less than twice the time of one queue. The time should grow linearly with the number of
+// targets.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -29,8 +29,8 @@ struct Session {
     }
     ~Session() { FrontEnd::callNative("JniUnloadRmApi"); }
 
-    // Lets the daemon send a list of `portCount` local ports to the library. Each port has `targets` targets. The names
-    // of the targets differ from those in the last list, so the library reports a change.
+    // Sends a list of `portCount` local ports to the library. The names of their targets differ from those in the last
+    // list, so the library reports a change.
     void push(int64_t portCount, int64_t targets)
     {
         std::vector<std::string> ports;

@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net jni-scan=10.91.0.1,fd91::1 --clock-speed 2
-// The network "jni-scan" connects this host with the remote host of the tests. The clock runs twice as fast as a
-// real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 #include <map>
 
 #include "jni/discovery/tests/DiscoveryTest.h"
@@ -32,16 +31,15 @@ protected:
         ASSERT_TRUE(waitUntil([&] {
             if (hasEvent(queue))
                 return waitForNextEvent(queue)["eventID"] == HBALIST_DIRECTED_DONE;
-            // The daemon replies to the request with a list of ports, but also sends such lists at other times. If an
-            // older list arrives after the request, the library takes it for the reply, and does not report
-            // HBALIST_DIRECTED_DONE. So repeat the request.
+            // If an older list of ports arrives after the request, the library takes it for the reply, and does not
+            // report HBALIST_DIRECTED_DONE. So repeat the request.
             callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS});
             return false;
         }));
     }
 
-    // Reads the events of a queue up to the end of a directed discovery, which is a discovery of a single port. Returns
-    // all events that belong to a port, except for those that report a new port.
+    // Reads the events of a queue up to the end of a directed discovery, which reads a single port. Returns the changes
+    // of ports, but no new ports.
     std::vector<Change> readChangesUntilEndOfDirectedDiscovery(int queue) const
     {
         std::vector<Change> changes;
@@ -102,9 +100,8 @@ TEST_F(Discovery, EventQueueCanBeLimitedToLocalPorts)
     agent.stop();
     waitForEvent(queue, HBALIST_UNDISCOVERED, REMOTE_PORT);
 
-    // The event queue for local ports must have received only the events of local ports. Port 1 has also lost its
-    // targets, because its cable is unplugged. The event at the end of a directed discovery comes after all these
-    // events.
+    // The event queue for local ports must have received only events of local ports. Port 1 has also lost its targets,
+    // because its cable is unplugged.
     waitForEndOfDirectedDiscovery(queue);
     EXPECT_EQ(readChangesUntilEndOfDirectedDiscovery(localQueue),
               (std::vector<Change>{
@@ -123,9 +120,8 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     ASSERT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, queue}), RM_STATUS_OK);
     const std::map<HBA_NAME, Java> events = waitForNewPorts(queue, PORT_COUNT);
 
-    // SetPortInfo() has different parameters for each type of port. Its first arguments are always the address of the
-    // host and the names of the port. The constants say what the other arguments mean. The files converged.scn and
-    // converged.tree contain these values.
+    // SetPortInfo() has different parameters for each type of port. The constants name its arguments. Their values are
+    // defined in converged.scn and converged.tree.
     const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
     const auto getNodeName = [](HBA_NAME port) {
         port.wwn[0] = 0x20;

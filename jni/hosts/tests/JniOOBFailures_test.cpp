@@ -25,8 +25,8 @@ protected:
 
 }  // namespace
 
-// If a host cannot be added, the native tries to add it as a CIM host. This fails with OOB_HOST_INVALID, because CIM
-// hosts are not supported. So the native returns this code in all cases.
+// If a host cannot be added, the native tries to add it as a CIM host. CIM hosts are not supported, so the native
+// always returns OOB_HOST_INVALID.
 TEST_F(HostFailures, FailedChangeLeavesHostListUnchanged)
 {
     const sim::TestAgent agent("jni-host-failures=10.125.0.2", "", "small_host2.scn");

@@ -1,5 +1,5 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --clock-speed 4
-// The clock runs 4 times as fast as a real clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 //
 // Tests the requests that natives send to the discovery daemon. A scripted daemon records them.
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
@@ -129,10 +129,8 @@ TEST_F(HostRequests, HostWithoutAgentIsTriedAsCimHost)
     constexpr char HOST[] = "10.0.0.1";
     const std::string withAgent = HOST, asCimHost = "cim 10.0.0.1 5989 rero rero root/dovove 10.0.0.1";
 
-    // A native first requests to add the address as a host with an agent. After some replies of the daemon, it also
-    // requests to add the address as a CIM host, with the default credentials:
-    // - JniAddOOBHost() does this only if the host does not reply.
-    // - A scan also does this if the address belongs to this host.
+    // Natives first request to add a host with an agent. If the host does not reply, they then request to add a CIM
+    // host. A scan also does this for an address of this host.
     const struct {
         const char* title;
         int reply;
@@ -170,9 +168,8 @@ TEST_F(HostRequests, RequestsForCimHostsContainCredentials)
     EXPECT_EQ(callNative("JniAddOOBHost", {one, CIM_HOST}), DEFAULT_REPLY);
     EXPECT_THAT(requestCycleAndTakeRequests(), ElementsAre("cim one 5988 user secret root one"));
 
-    // The password of the first host cannot be read. So only the second host is removed. Unlike a request to add a
-    // host, this request contains the whole TCP port, and begins with the IP address instead of the host name.
-    // createCredentials() gives both hosts the address 10.0.0.9.
+    // The password of the first host cannot be read, so only the second host is removed. This request contains the
+    // whole TCP port. It begins with the IP address that createCredentials() sets.
     makeCallFail("getPassWord");
     EXPECT_EQ(removeCimHosts({one, two}), RM_STATUS_OK);
     EXPECT_THAT(takeRequests(),
@@ -204,9 +201,8 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
         repeatWithEachJavaCallFailing([&] { return callNative(row.native, row.arguments); },
                                       expectFailureWithoutRequest);
 
-        // In the last call of the native method, no Java method has thrown an exception. So a request must have been
-        // sent. takeRequests() returns all requests before the next request for a discovery cycle. Only JniAddOOBHost
-        // does not request a discovery cycle, so requestCycleAndTakeRequests() does this.
+        // Without an exception, the native must have sent a request. takeRequests() waits for a request for a discovery
+        // cycle, which JniAddOOBHost does not send.
         const bool requestsCycle = row.native != "JniAddOOBHost";
         EXPECT_THAT(requestsCycle ? takeRequests() : requestCycleAndTakeRequests(), testing::Not(IsEmpty()));
     }

@@ -1,5 +1,5 @@
-// Tries 40 addresses without a host, through the real daemon: first with a call of JniAddOOBHost() for each address,
-// and then with a single scan of the whole range. The scan should need about a tenth of the time.
+// Tries 40 addresses without a host: first with a call of JniAddOOBHost() for each address, and then with a single
+// scan. The scan should need about a tenth of the time.
 //
 //     simhost --scenario small_host.scn --net scan=10.94.0.1 -- jni_hosts_bench
 #include <benchmark/benchmark.h>

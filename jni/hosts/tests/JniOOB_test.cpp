@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net jni-hosts=10.93.0.1 --clock-speed 2
-// The network "jni-hosts" connects this host with the remote hosts of the tests. The clock runs twice as fast as a real
-// clock, so the tests wait less. docs/testing.md explains these options.
+// docs/testing.md explains these options.
 #include "jni/hosts/tests/HostsTest.h"
 #include "simulation/testing/TestAgent.h"
 

@@ -116,8 +116,8 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
                         0, false,                            // no switch, and no hexadecimal number
                         std::string(HELP_SIZE - 1, 'h')}));  // help text
 
-    // The host has 320 parameters, which do not fit into the first buffer. So the native method repeats its request
-    // with a larger buffer. But a reply cannot contain so many parameters, so the method fails.
+    // The 320 parameters do not fit into the first buffer. The native requests them again, but a reply cannot contain
+    // so many parameters.
     agent.replyNormally();  // also clears the list of received requests
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, unusedWords + records + records));
     EXPECT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), ANY_THREAD}),
@@ -142,8 +142,8 @@ TEST_F(DriverParams, QueueDepthTakesEffectAtOnceWithNewerSoftware)
     const Java defaultActivation = readActivation();
     EXPECT_NE(defaultActivation, PARAM_AT_ONCE);
 
-    // A change takes effect at once if the first number in the version of the remote management software is greater
-    // than 11, and the second number is greater than 5. A text of more than 20 bytes counts as no version.
+    // A change takes effect at once if the first number of the remote version is greater than 11, and the second
+    // greater than 5. A text of more than 20 bytes is ignored.
     const struct {
         std::string version;
         Java expectedActivation;
@@ -226,8 +226,8 @@ TEST_F(DriverParams, FailedChangeKeepsValue)
 
 TEST_F(DriverParams, BatchJobAppliesSavedFile)
 {
-    // The user has selected two of four parameters. The file has a long name, which must not be truncated. The file
-    // also contains three texts of the user. The first text looks like a format specifier, but must not change.
+    // The user has selected two of four parameters. The long file name must not be truncated. The first text looks like
+    // a format specifier, but must not change.
     const std::string path = folder.path(std::string(150, 'p') + ".dpv");
     const Java params = JavaList{
         createParam("nodev-tmo", 61).set("selected", true),

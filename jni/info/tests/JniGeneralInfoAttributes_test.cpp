@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --net jni-attributes=10.71.0.1
-// The network "jni-attributes" connects this host with the remote host of the tests (see docs/testing.md).
+// docs/testing.md explains this option.
 //
-// An attribute consists of a tag, which is a number, and a value. The tested native methods read all attributes of a
-// host, an adapter or a port, and pass their values to a Java setter with many arguments.
+// The tested natives pass the attributes of a host, an adapter or a port to a Java setter with many arguments. An
+// attribute consists of a tag, which is a number, and a value.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -27,9 +27,8 @@ struct ExpectedArgument {
     Java valueIfMissing;  // the argument if the attribute is missing
 };
 
-// Returns a value for the attribute with this tag. The value contains the tag, so a test fails if a native confuses two
-// attributes. The bytes are symmetrical: for the tag 0x1234, four bytes are 12 34 34 12. So a number has the same bytes
-// in the reply of the remote host and in the memory of this host, although the byte orders differ.
+// Returns a value that contains the tag, to show whether a native confuses two attributes. Its bytes are symmetrical,
+// such as 12 34 34 12, so the byte order does not matter.
 Bytes createAttributeValue(uint16_t tag, size_t size)
 {
     Bytes bytes(size);
@@ -152,9 +151,8 @@ protected:
         return read(native, agent().host(), REMOTE_PORT);
     }
 
-    // Calls a native three times: the remote host replies with all attributes, with none, and with attributes that have
-    // only one byte. A short attribute counts as missing, unless it is a text. Expects that Java receives the right
-    // arguments each time. `rows` contains the arguments of the setter, in their order.
+    // Checks the arguments of the setter for three replies: with all attributes, with none, and with attributes of one
+    // byte. Such a short attribute counts as missing, unless it is a text.
     static void expectArguments(const AttributeNative& native, const std::vector<ExpectedArgument>& rows)
     {
         std::map<uint16_t, Bytes> fullReply, shortReply;
@@ -195,10 +193,9 @@ protected:
 
 TEST_F(Attributes, PassesEachAttributeToItsArgumentOfJavaSetter)
 {
-    // expectArguments() lets the remote host send a different value for each attribute, and compares these values with
-    // the arguments of a Java setter. The rows stand in the order of these arguments. An attribute whose name ends with
-    // its number, such as CnaPortAttr784, has no known meaning. Some attributes are followed by what Java receives if
-    // the attribute is missing. expectConstant() stands for an argument that does not come from a single attribute.
+    // The rows have the order of the Java arguments. Attributes that are named after their number, such as
+    // CnaPortAttr784, have no known meaning. expectConstant() stands for an argument that comes from no single
+    // attribute.
     // clang-format off
     expectArguments(HOST, {
         expectText(ServerHostName), expectText(ServerRepositoryDir), expectText(ServerRepositoryDirCopy),
@@ -299,9 +296,8 @@ TEST_F(Attributes, ReportsTemperatureAndItsState)
     constexpr uint16_t TEMPERATURE = 551;
     enum State { NO_SENSOR = 0, NORMAL = 1, WARNING = 2, CRITICAL = 3 };
 
-    // The attribute contains the temperature in its lowest byte. The next two bytes are the limits from which the
-    // temperature is critical, and from which there is a warning. Below the limit for warnings, the state is always
-    // NORMAL.
+    // The lowest byte is the temperature. The next two bytes are the limits for the states CRITICAL and WARNING. Below
+    // the limit for WARNING, the state is always NORMAL.
     const auto createAttribute = [](uint32_t temperature, uint32_t criticalLimit, uint32_t warningLimit) {
         return warningLimit << 16 | criticalLimit << 8 | temperature;
     };
@@ -411,8 +407,8 @@ TEST_F(Attributes, ReadsLocalPortsAndReportsRefusalOfRemotePort)
                   NORMAL_COUNTERS + TARGET_MODE_COUNTERS);
     }
 
-    // If the remote host refuses the request, Java must receive nothing. The refusal has three hexadecimal numbers: the
-    // reason ff, which says that the status is valid, the explanation 40, and the status 40 (RM_STATUS_ERROR_HBA_BUSY).
+    // The remote host refuses the request, and Java must receive nothing. The reason ff says that the status 40
+    // (RM_STATUS_ERROR_HBA_BUSY) is valid.
     constexpr char REASON_EXPLANATION_AND_STATUS[] = " ff 40 40";
     agent().sendOrder(std::string("refuse ") + opcodes::ADAPTER_ATTRIBUTES + REASON_EXPLANATION_AND_STATUS);
     const Java untouched = read(ADAPTER, agent().host(), REMOTE_PORT, RM_STATUS_ERROR_HBA_BUSY);

@@ -1,8 +1,8 @@
-// Measures how much time the natives that read attributes and statistics add to the calls of the management API.
+// Measures how much time the natives for attributes and statistics add to the calls of the management API.
 //
 //     simhost -- jni_info_bench
 //
-// A native should take at most twice as long as the same calls of the management API and of Java without the native.
+// A native should take at most twice as long as the same calls of the management API and of Java.
 #include <benchmark/benchmark.h>
 #include <jni.h>
 

@@ -125,9 +125,8 @@ TEST_F(GeneralInfo, AcceptsOldTransceiverRecordButNoEmptyTrunk)
 
 TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
 {
-    // JniGetPortStatistics() reads the counters of a port. Some ports have additional counters. The first part of this
-    // test reads the 15 counters of a port in target mode, in which the port offers storage to other hosts. The last
-    // part reads and clears the counters of a PHY.
+    // In target mode, a port offers storage to other hosts, and has 15 additional counters. The last part of this test
+    // reads and clears the counters of a PHY.
     const sim::TestAgent agent("jni-general=10.74.0.2", "", "converged.scn");
     const auto readTargetCounters = [&] {
         constexpr int FIRST = 29, COUNT = 15;  // index of the first additional counter, and their number
@@ -140,12 +139,12 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     // At first, the port is not in target mode. So Java receives 0 for each additional counter.
     EXPECT_EQ(readTargetCounters(), JavaList(15, 0));
 
-    // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on:
-    //   - 16 counters of write commands, and 16 counters of read commands. Java receives the sum of each kind.
-    //   - The number of other commands. Java receives the number of all commands.
-    //   - The numbers of bytes that were written and read. In KB, which Java receives, both numbers are equal.
-    //   - Four more counters, which Java does not receive.
-    // The remote host also sends 16 narrow counters with the values 101, 102 and so on. Java receives ten of them.
+    // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
+    // and 16 narrow counters with the values 101, 102 and so on. Java receives:
+    // - the sum of 16 wide counters for write commands, and of 16 for read commands
+    // - the written and the read KB, which are equal
+    // - the number of all commands
+    // - ten narrow counters
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;

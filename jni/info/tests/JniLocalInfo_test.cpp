@@ -25,10 +25,9 @@ protected:
 
 TEST_F(LocalInfo, ReadsVersionsModelsAndDriverType)
 {
-    // This test calls the natives that return a single value, most of them about this host.
+    // This test calls the natives that return a single value.
     //
-    // Two versions cannot be read: the version of a service that does not exist for Linux, and a version of an unknown
-    // kind. Java must receive nothing.
+    // The first service does not exist for Linux, and the second kind of version is unknown. Java must receive nothing.
     constexpr int UNKNOWN_KIND = 99;
     const Java version = createObject("GenericStringWrapper");
     EXPECT_EQ(callNative("JniGetVersion", {VERSION_CNA_SERVICE, version}), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -140,8 +139,8 @@ TEST_F(LocalInfo, ImportsFirmwareFileAndNeverDeletesIt)
 
 TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
 {
-    // The personality of a converged adapter says which protocols it supports. A new personality is configured at once,
-    // and becomes current after a restart of the host. At first, the adapter of this test has "NIC+FCoE".
+    // The personality of a converged adapter says which protocols it supports. A new personality becomes current after
+    // a restart of the host. At first, the adapter has "NIC+FCoE".
     const sim::TestAgent agent("jni-local=10.72.0.2", "", "converged.scn");
 
     // Returns the names of the personalities that have this mark: "current" or "configured".
@@ -186,8 +185,8 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
 
 TEST_F(LocalInfo, ListsMorePersonalitiesThanFirstBufferHolds)
 {
-    // The remote host has 300 personalities, and sends 10 in each reply. Their names fill their fields of 64 bytes. The
-    // first buffer of the native method has space for 256 personalities, so the method needs a larger one.
+    // The remote host sends 10 of its 300 personalities in each reply. Their names fill the whole fields. The first
+    // buffer of the native has space for only 256 personalities.
     constexpr int COUNT_IN_REPLY = 10, TOTAL = 300, CURRENT = 257, CONFIGURED = 299;
     constexpr uint32_t UNUSED = 0;
     constexpr size_t NAME_SIZE = 64;

@@ -2,8 +2,7 @@
 
 #include "simulation/testing/CtTest.h"
 
-// Returns an order for the test agent: it must accept requests with this opcode, and reply with this payload. Unlike
-// formatOrderToReplyWithPayload(), this function is for requests whose replies have the long header (240 bytes).
+// Like formatOrderToReplyWithPayload(), for requests whose replies have the long header (240 bytes).
 inline std::string formatLongAcceptOrder(const std::string& opcode, const std::string& payload)
 {
     const std::string header = parseHex("03000000 0a102400 80024000") + std::string(228, 0);

@@ -221,8 +221,8 @@ TEST_F(IscsiPort, DisablesAndEnablesPort)
     EXPECT_EQ(readWithNative("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})
         << "this native always reports a disabled port";
 
-    // The port can also be identified by a Java object of the class Wwn. Java receives the last number of the reply.
-    // This number says that the change takes effect after a reset of the port.
+    // The port can also be identified by a Java Wwn. The last number of the reply says that the change takes effect
+    // after a reset of the port.
     constexpr uint32_t UNUSED = 0, AFTER_RESET = 5;
     setReply(opcodes::SET_PORT_ENABLED, formatWords({UNUSED, UNUSED, AFTER_RESET}));
     const Java state = createObject("PortState");
@@ -232,8 +232,8 @@ TEST_F(IscsiPort, DisablesAndEnablesPort)
 
 TEST_F(IscsiPort, EnablesAndDisablesBooting)
 {
-    // Java passes 1 to disable booting, and 2 to enable it. All other values are invalid, and must change nothing. The
-    // port attribute is 0 if booting is disabled, and 1 if it is enabled.
+    // Java passes 1 to disable booting, and 2 to enable it. All other values are invalid. The port attribute is 0 if
+    // booting is disabled, and 1 if it is enabled.
     const struct {
         int javaValue;
         RM_STATUS expectedStatus;
@@ -349,8 +349,8 @@ TEST_F(IscsiPort, WritesUnknownNetworkFieldsBackUnchanged)
     record.Ipv6Gateway = record.IPAddress;
     setReply(opcodes::NETWORK_SETTINGS, formatWords({UNUSED, UNUSED}) + formatHex(bytesOf(record)));
 
-    // "ipv4Address" and "ipv6Gateway" contain the same bytes, and are marked as IPv4. "ipv4Address" must have only the
-    // first four bytes. But "ipv6Gateway" must have all bytes, because this field always contains an IPv6 address.
+    // Both fields contain the same bytes, and are marked as IPv4. "ipv4Address" must have only the first four bytes,
+    // but "ipv6Gateway" always contains an IPv6 address.
     const Java settings = readNetwork();
     EXPECT_EQ(settings["nicByteA"], 0xA1);
     EXPECT_EQ(settings["nicByteB"], 0xB2);
@@ -558,9 +558,8 @@ TEST_F(IscsiPort, WritesAndReadsInitiator)
     EXPECT_TRUE(bytesOf(readStoredInitiator()) == bytesOf(expected)) << "the properties must be stored completely";
     EXPECT_EQ(readInitiator().lastArguments("SetIscsiInitiatorProperties"), newProperties);
 
-    // The request has one byte for each CHAP name and each secret, which says whether it is valid. In each row, one
-    // name or secret is missing on the remote host. So the flag for this name or secret must be 0, and the other flags
-    // must be 1.
+    // The request has a flag for each CHAP name and each secret, which says whether it is valid. In each row, one name
+    // or secret is missing, so only its flag must be 0.
     constexpr size_t FLAGS_OFFSET = 2320;
     const struct {
         const char *javaFlag, *property;

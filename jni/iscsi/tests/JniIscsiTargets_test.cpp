@@ -16,8 +16,8 @@ class IscsiTargets : public IscsiTest {
 protected:
     IscsiTargets() : IscsiTest("jni-iscsi-targets=10.172.0.2") {}
 
-    // Adds the names and secrets that the target VAULT_TARGET requires. `chapMethod` is the name of the Java value that
-    // says which method of CHAP is used. The Java classes have different names for this value.
+    // Adds the names and secrets that VAULT_TARGET requires. `chapMethod` is the name of the Java value for the method
+    // of CHAP, which differs between the Java classes.
     static Java addChap(const Java& settings, const char* chapMethod = "authenticationMethod")
     {
         settings.set("userSpecified", 1).set(chapMethod, MUTUAL_CHAP).set("initialR2T", 1).set("dataDigest", CRC32C);
@@ -86,8 +86,7 @@ protected:
         return info.iScsiBoot;
     }
 
-    // `bytes` is a part of a request. It contains one byte for each name: 1 if the flag is set, and 0 if it is not set.
-    // Returns the names of the flags that are set.
+    // Returns the names whose flag is set. `bytes` is the part of a request that contains one byte for each flag.
     static std::vector<std::string> listSetFlags(const std::string& bytes, const std::vector<const char*>& names)
     {
         std::vector<std::string> set;
@@ -131,9 +130,8 @@ protected:
         return out.str();
     }
 
-    // Expects that Java has received the properties of the first session with VAULT_TARGET. The host boots from this
-    // session, and the target has redirected its connection to the address 10.1.2.3, port 860. All other values are
-    // those that converged_kinds.tree defines for a new session.
+    // Expects the properties of the first session with VAULT_TARGET. The host boots from this session, and the target
+    // has redirected its connection. converged_kinds.tree defines all other values.
     static void expectPropertiesOfNewSession(const Java& session)
     {
         EXPECT_EQ(session.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
@@ -171,8 +169,8 @@ protected:
 
 TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 {
-    // This test does the same as a user who adds a portal, finds a target, logs in to the target, and removes
-    // everything again. It is a single test, because each step needs the result of the steps before.
+    // This test does the same as a user who adds a portal, finds a target, logs in, and removes everything again. Each
+    // step needs the results of the steps before.
 
     // Add a portal with login settings. addChap() adds the names and secrets that the target VAULT_TARGET requires.
     // Only the lowest byte of "persist" counts.
@@ -200,8 +198,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_THAT(readStoredSessions(VAULT_TARGET), IsEmpty());
     ASSERT_EQ(login(addChap(settings)), RM_STATUS_OK);
 
-    // List the three targets. Each has a name, an alias and three flags. The first two flags say whether the port is
-    // connected to the target, and whether it has sessions with the target. The meaning of the third flag is not known.
+    // List the three targets. Each has a name, an alias and three flags: whether it is connected, whether it has
+    // sessions, and a flag whose meaning is not known.
     const Java targets = readWithNative("JniIscsiGetTargetList", "IscsiTargetList");
     EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), (JavaList{3, 3}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[1], (JavaList{ARCHIVE_TARGET, "Archive", 0, 0, 0}));
@@ -279,8 +277,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
 TEST_F(IscsiTargets, AddsBootTargetAndLogsIn)
 {
-    // A target can be added with the request to log in at once, and to boot from the new session. Then no other call is
-    // necessary. 192.168.20.70 is an address of the target VAULT_TARGET, which addTarget() adds.
+    // A single call adds the target, logs in, and lets the host boot from the new session. 192.168.20.70 is an address
+    // of VAULT_TARGET, which addTarget() adds.
     const Java settings = addChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
     ASSERT_EQ(addTarget(settings.set("autoLogin", 1).set("enableBoot", 1)), RM_STATUS_OK);
     EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET).at(0)))
@@ -289,19 +287,14 @@ TEST_F(IscsiTargets, AddsBootTargetAndLogsIn)
 
 TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
 {
-    // The user enters login settings in Java, among them names and secrets for CHAP. The request has a flag for each
-    // name and secret, which says whether it is valid. Other flags say which parts the request contains.
+    // The request says which names and secrets for CHAP are valid, and which parts the request contains.
     constexpr size_t VALID_FLAGS = 1836, CONTENT_FLAGS = 1841;  // where these flags are in the request
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
 
-    // For one-way CHAP, the native method reads 4 values: the name and the secret of the target, and a flag for each.
-    // For mutual CHAP, it also reads these 4 values of the initiator. It does not read a name or secret whose flag is
-    // false. It treats an unknown method like one-way CHAP.
-    //
-    // In each row, the user has entered all settings. The row replaces the value of one setting. An empty name means
-    // that the user has not entered a name. But an empty secret is valid. A name or a secret that is too long is
-    // truncated, and is still valid.
+    // Each row changes one setting of the user. For one-way CHAP, the native reads 4 values: the name and the secret of
+    // the target, and their flags. For mutual CHAP, it also reads these values of the initiator. It reads no name or
+    // secret whose flag is false. An empty name means that there is none, but an empty secret is valid.
     using Flags = std::vector<std::string>;
     const Flags allValid(validNames.begin(), validNames.end()), everything(contentNames.begin(), contentNames.end());
     const struct {
@@ -349,8 +342,8 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
 
 TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
 {
-    // In a request, a portal consists of 16 bytes for the address, two bytes for the TCP port, a byte that is 1 for
-    // IPv6, and an unused byte. These texts are the parts of a portal, as hexadecimal digits.
+    // A portal consists of the address (16 bytes), the TCP port (2 bytes), a byte that is 1 for IPv6, and an unused
+    // byte. These texts contain hexadecimal digits.
     constexpr size_t PORTAL_SIZE = 20;
     const std::string v6Address = "fd200000000000000000000000000070";
     const std::string v4Address = "fd200000000000000000000000000000";  // the first four bytes of v6Address, and zeros
@@ -384,9 +377,8 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     const std::string logout = captureRequest("JniIscsiTargetLogout", {session});
     EXPECT_EQ(formatHex(logout.substr(OFFSET_IN_LOGOUT, PORTAL_SIZE)), v6Address + tcpPort + isV6);
 
-    // Let the host boot from this session. This request contains the portal without its TCP port. The header of this
-    // request is longer than the headers above. So the test counts the offset of the portal from the end of the
-    // request.
+    // Let the host boot from this session. The request contains no TCP port. Its header is longer than the headers
+    // above, so count the offset from the end.
     const auto getPortalOfBootSession = [&] {
         constexpr size_t PAYLOAD_SIZE = 316, PORTAL_OFFSET = 24;
         const std::string request =
@@ -469,10 +461,8 @@ TEST_F(IscsiTargets, ReadsSignedTimeouts)
 
 TEST_F(IscsiTargets, ManagesIsnsServers)
 {
-    // iSNS servers are name servers for iSCSI. SetListSizeInfo() has three arguments. The last two are the number of
-    // servers, and whether iSNS is enabled. The first argument should be the largest number of servers, but the remote
-    // host does not report this number. JniIscsiGetSnsList passes 4 instead, or 0 if the list was too long for its
-    // first buffer.
+    // The arguments of SetListSizeInfo() are: 4, or 0 after a repeated read (see JniIscsiGetSnsList), the number of
+    // iSNS servers, and whether iSNS is enabled.
     const auto listServers = [&] { return readWithNative("JniIscsiGetSnsList", "IscsiIpEntityList"); };
     EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
 

@@ -1,5 +1,5 @@
 // CTest runs this file on a simulated host: --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
-// The network "jni-iscsi-faults" connects this host with the remote host of the tests (see docs/testing.md).
+// docs/testing.md explains these options.
 //
 // Tests the natives that change something, and lets each of their steps fail in turn.
 #include "jni/iscsi/tests/IscsiTest.h"
@@ -18,8 +18,8 @@ protected:
         JavaList arguments;  // without the first two arguments, the host and the iSCSI function
     };
 
-    // Adds the names and secrets that the target ARCHIVE_TARGET requires. `chapMethod` is the name of the Java value
-    // that says which method of CHAP is used. The Java classes have different names for this value.
+    // Adds the names and secrets that ARCHIVE_TARGET requires. `chapMethod` is the name of the Java value for the
+    // method of CHAP, which differs between the Java classes.
     static Java addChap(const Java& settings, const char* chapMethod)
     {
         constexpr int MUTUAL_CHAP = 2;
@@ -79,8 +79,7 @@ protected:
 
 TEST_F(IscsiChanges, WritesNothingAfterJavaException)
 {
-    // repeatWithEachJavaCallFailing() runs a native several times. In the first run, its first call into Java throws an
-    // exception, in the second run its second call, and so on. Only the last run has no exception.
+    // Each call of a native into Java throws an exception in turn. Only the last run of the native has no exception.
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
         agent.sendOrder("deliver");  // restores the remote adapters
@@ -107,9 +106,8 @@ TEST_F(IscsiChanges, RefusedChangeIsReportedAndCanBeRepeated)
 {
     // The test calls each native repeatedly. Each time, the remote host refuses a different request of this native.
 
-    // For some requests, the management API reads the status from the vendor code of the refusal, and for others from
-    // the word at byte 112. So the refusal contains the status 0x40 in both places. The reason 0xFF says that the
-    // vendor code is valid.
+    // The management API reads the status either from the vendor code of the refusal, or from the word at byte 112. The
+    // reason 0xFF says that the vendor code is valid.
     constexpr uint32_t BUSY = 0x40;
     constexpr char REASON_EXPLANATION_AND_VENDOR_CODE[] = "ff 0 40", WORD_AT_BYTE_112[] = " 112 40";
     sim::AgentCalls requests(agent, "refuse", std::string(REASON_EXPLANATION_AND_VENDOR_CODE) + WORD_AT_BYTE_112);

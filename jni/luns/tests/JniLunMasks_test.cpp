@@ -11,9 +11,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// The test agent has two lists of masks for each port: the masks that are in effect, and the stored masks. The native
-// that changes a mask has a parameter which selects one of these lists. The Java method setMasked() has the same
-// parameter.
+// These numbers select one of the test agent's two lists of masks: the stored masks, or the masks that are in effect.
 constexpr int STORED = 1, IN_EFFECT = 2;
 // RM_GetLunList() and the native JniGetLunUnmaskOverride use other numbers for the same two lists.
 constexpr int SELECT_IN_EFFECT = 0, SELECT_STORED = 1;
@@ -52,8 +50,8 @@ protected:
         return masks;
     }
 
-    // These functions return whether the whole target or the whole port is masked: MASKED or NOT_MASKED. Their native
-    // has level numbers of its own: 1 means the target, and any other number means the port.
+    // These functions return whether the whole target or port is masked. Their native has its own level numbers: 1 for
+    // the target, and any other number for the port.
     enum { MASKED = 0, NOT_MASKED = 1 };
     enum { LEVEL_TARGET = 1, LEVEL_PORT = 0, OTHER_LEVEL_OF_PORT = 2 };
     int64_t readMaskOfTarget(int selector) const { return readUnmaskOverride(LEVEL_TARGET, target, selector); }
@@ -103,8 +101,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(luns[1].recordedCalls("setMasked"), getExpectedMasks({.isStored = false, .isInEffect = true}));
     EXPECT_THAT(collectNumbers(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1)) << "only LUN 0 cannot be masked";
 
-    // Store masks for all LUNs of the target except for LUN 2. This also masks LUN 0, because the test agent only
-    // reports that LUN 0 cannot be masked, but does not refuse such a mask.
+    // Store masks for all LUNs of the target except LUN 2. The test agent reports that LUN 0 cannot be masked, but does
+    // not refuse such a mask.
     EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, MASK), RM_STATUS_OK);
     EXPECT_EQ(setMask(STORED, ONE_LUN, 2, UNMASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_STORED), "mm-mmm");

@@ -1,5 +1,5 @@
 // CTest runs this file on a simulated host: --scenario luns.scn --net javascsi=10.71.0.1
-// The remote host of these tests is in the simulated network "javascsi". docs/testing.md explains the options above.
+// docs/testing.md explains these options.
 //
 // Tests how natives handle invalid replies and failures of LUNs and remote hosts.
 #include "RmParams.h"
@@ -23,8 +23,8 @@ std::string formatLunList(const std::string& length, const std::string& luns)
 
 constexpr char INQUIRY_DATA[] = "0601", CAPACITY[] = "0602";  // tags of attributes
 
-// Formats an attribute of a LUN. It consists of a tag, the length of the value, and the value. The tag and the length
-// have two bytes each. `tag`, `value` and the result consist of hexadecimal digits.
+// Formats an attribute of a LUN: a tag and the length of the value, with two bytes each, and the value. All texts
+// consist of hexadecimal digits.
 std::string formatAttribute(const std::string& tag, const std::string& value)
 {
     constexpr size_t DIGITS_PER_BYTE = 2;
@@ -51,8 +51,8 @@ protected:
 
 TEST_F(Luns, GlobalLimitAppliesIfPortHasTooManyParameters)
 {
-    // JniGetLunList has a buffer for 256 parameters of the port. If they do not fit, it reads the parameter max-luns
-    // from the global parameters. Its value is 255, so the list must end with LUN 255.
+    // The parameters of the port do not fit into the buffer, so the native reads the global parameter max-luns. Its
+    // value is 255, so LUN 255 must be the last.
     selectRemotePort();
     constexpr size_t HEADER_SIZE = 8, PARAMETER_COUNT = 300;
     const std::string tooManyParameters(HEADER_SIZE + PARAMETER_COUNT * sizeof(RM_DriverParam), 0);
@@ -87,9 +87,8 @@ TEST_F(Luns, AcceptsShortCapacityData)
     const Java lun = readLunList(target)[0];
     const std::string disk = "0000000000000000", texts = formatHex("Vendor  Product         Rev.");
 
-    // The capacity data consist of three numbers: the last block with 32 bits, the block size, and the last block with
-    // 64 bits. The third number is only used if the first number has its highest value. Older hosts do not send the
-    // third number.
+    // The capacity data are: last block (32 bits), block size, last block (64 bits). Older hosts do not send the third
+    // number, which is only used if the first has its highest value.
     const struct {
         const char* title;
         std::string capacity;
@@ -154,13 +153,11 @@ TEST_F(Luns, ListsLunsWithoutPrioritiesButNotWithoutPortSettings)
     constexpr size_t LUNS_OF_TARGET = 6;
     selectRemotePort();
 
-    // To list the LUNs, the native also reads their masks, their priorities, and settings of the port. In each row, the
-    // agent refuses one of these requests. The native can list the LUNs without their priorities. It can also list them
-    // without their masks if the agent refuses the masks with RM_STATUS_ERROR. After any other refusal, it must return
-    // `status` and no LUNs.
+    // In each row, the agent refuses one of the requests for masks, priorities and port settings. The native can list
+    // the LUNs without priorities, and without masks if the refusal has the status RM_STATUS_ERROR. After any other
+    // refusal, it must return `status` and no LUNs.
     //
-    // A refusal contains two numbers: a vendor code, which is the status of the refusal, and an explanation. The
-    // library uses the explanation only for the attributes of the adapter.
+    // The library uses `explanation` only for the attributes of the adapter.
     const struct {
         const char* title;
         const char* opcode;

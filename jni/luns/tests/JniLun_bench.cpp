@@ -1,5 +1,5 @@
-// Measures how long the native method JniGetLunList takes to list 100 and 2000 LUNs. For comparison, the benchmark also
-// makes the same calls to the management API and to Java itself. Run it on a simulated host:
+// Measures how long JniGetLunList takes to list 100 and 2000 LUNs, compared with the same calls of the management API
+// and of Java.
 //
 //     simhost --scenario luns.scn -- jni_luns_bench
 #include <benchmark/benchmark.h>

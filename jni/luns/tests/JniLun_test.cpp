@@ -113,9 +113,8 @@ TEST_P(LunsOfBothHosts, ListsMoreLunsThanFirstBufferHolds)
 
 TEST_P(LunsOfBothHosts, DriverLimitsLunsOfPortButNotOfVirtualPort)
 {
-    // The driver parameter max-luns says which LUN is the highest that the native may list for a port. Its default
-    // value is 255, and the target has 300 LUNs. Normally max-luns is a global parameter, which the native does not
-    // read. So the test makes it a parameter of the port.
+    // The driver parameter max-luns is the highest LUN that the native lists for a port. Its default is 255. Usually
+    // this is a global parameter, which the native does not read. So make it a parameter of the port.
     constexpr int LUNS_FROM_0_TO_255 = 256, ALL_LUNS = 300;
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "set 0 port-parameter max-luns"});
     EXPECT_EQ(readLunList(largeTarget).size(), LUNS_FROM_0_TO_255);

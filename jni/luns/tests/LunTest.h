@@ -26,8 +26,8 @@ class LunTest : public LoadedJavaTest {
 protected:
     explicit LunTest(const std::string& network) : m_remoteHost(network + "=10.71.0.2") {}
 
-    // These functions select a port on this host or on a remote host. `deviceId` identifies the adapter of the port.
-    // Before the selection, adapterctl runs on the host of the port, once for each element of `changes`.
+    // These functions select a local or a remote port. `deviceId` identifies its adapter. `changes` contains arguments
+    // of adapterctl, which first runs on the host of the port.
     static constexpr bool LOCAL = true, REMOTE = false;
     void selectLocalPort() { selectPort(LOCAL); }
     void selectRemotePort(const std::vector<std::string>& changes = {}) { selectPort(REMOTE, changes); }

@@ -24,8 +24,8 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
     EXPECT_EQ(writeNvme(params), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_TRUE(haveSameBytes(readEfiAndNvmeParams(), expected));
 
-    // Change one value of the address of a device. Then the native must clear NVME_DeviceId and UUID of this device,
-    // because they belong to the old address. It must keep the name of the host, and the other device.
+    // Change one value of the address of a device. The native must then clear NVME_DeviceId and UUID, which belong to
+    // the old address, and keep everything else.
     const std::pair<const char*, Java> changes[] = {
         {"nvmeWwpn", WWNN}, {"nvmeWwnn", WWPN}, {"nameSpaceID", 1}, {"subsysNQNString", "nqn.last"}};
     for (const auto& [value, newValue] : changes) {

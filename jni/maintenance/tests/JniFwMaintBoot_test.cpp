@@ -12,8 +12,8 @@ TEST_F(Boot, WritesAndReadsX86Settings)
     name = olderPort;  // newer adapters do not have all of these settings
     EXPECT_EQ(isConfigured(X86), false);
 
-    // Write the settings three times. Each setting that is on or off has a pattern with three bits: its values in the
-    // three rounds. No two settings have the same pattern. So the test fails if a native confuses two of them.
+    // Write the settings three times. Each setting that is on or off has its own pattern with a bit for each round, to
+    // show whether a native confuses two settings.
     constexpr BootLun first = {.targetWwpn = FIRST_TARGET, .targetDid = 0x0A0BEF, .lun = 0x11};
     constexpr BootLun last = {.targetWwpn = LAST_TARGET, .targetDid = 0x0C0DE4, .lun = 0xFE};
     for (const int round : {0, 1, 2}) {
@@ -143,8 +143,8 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
         params["bootDevices"][FIRST_DEVICE].set("targetId", 0x10000 + TARGET_ID);  // only 16 bits are stored
         ASSERT_EQ(writeParams(params, OPEN_BOOT), RM_STATUS_OK);
 
-        // The management API and the native must read what was written. The first check compares only one of the 8
-        // bytes of the LUN. This is sufficient, because the check of the Java arguments compares all of them.
+        // The management API and the native must read what was written. The first check compares only one byte of the
+        // LUN, because the second check compares all 8.
         ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), RM_STATUS_OK);
         EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
                   (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun[7], TARGET_ID}));
@@ -178,8 +178,8 @@ TEST_F(Boot, EnablesAndDisablesBootBios)
 {
     for (const bool enable : {false, true}) {
         SCOPED_TRACE(enable ? "enable" : "disable");
-        // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.
-        // `isDone` returns whether the change was made. The EFI settings also contain the state of the boot BIOS.
+        // testWriteFailures() lets each call into Java and to the adapter fail in turn. The EFI settings also contain
+        // the state of the boot BIOS.
         const auto setOppositeState = [&] { RM_SetBootBiosState(LOCAL_HOST, name, !enable); };
         const auto write = [&] { return callNative("JniSetBootBiosState", JavaList{LOCAL_HOST, name, enable}); };
         const auto isDone = [&] { return readEfiAndNvmeParams().Efi.AdapterBootEnabled.Value == enable; };

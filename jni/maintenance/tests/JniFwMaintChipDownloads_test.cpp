@@ -80,9 +80,8 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
 
 TEST_F(ChipDownloads, SignalDoesNotInterruptDownload)
 {
-    // The signal arrives during a command that sends a part of the firmware. The process must end only after the
-    // download. The command takes so long that the signal cannot arrive too late. (The simulated clock runs 20 times
-    // faster than a real clock. So the test waits for only one second.)
+    // The signal arrives during a command that sends firmware. The process must end only after the download. The
+    // command is so long that the signal cannot arrive too late.
     constexpr uint32_t DOWNLOAD = 2, COMMAND_MILLISECONDS = 20'000;
     sim::expectCleanExitOnSigterm(
         {.call = sim::CHIP_CALL, .command = sim::chipCommand(DOWNLOAD), .delayMs = COMMAND_MILLISECONDS},

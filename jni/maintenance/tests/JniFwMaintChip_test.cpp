@@ -8,8 +8,8 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// The priorities of each priority group, with one bit for each priority, and the share of each group in the bandwidth,
-// in percent. The front end sets three groups. The chip stores the other values, but ignores them.
+// The priorities of each priority group (one bit each), and its share of the bandwidth in percent. The front end sets
+// three groups. The chip stores the other values, but ignores them.
 const Bytes BIT_MAPS = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, BANDWIDTHS = {50, 30, 20, 14, 15, 16, 17, 18};
 
 // FIP settings: the names of the switch and its fabric, and other values
@@ -72,8 +72,8 @@ TEST_F(Chip, SetsAndReadsParameters)
     constexpr int UNKNOWN_PARAM = 7;
     EXPECT_EQ(setParam(UNKNOWN_PARAM, 1), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // Java receives the version of the chip and a flag. Then it receives two values for each of the four parameters:
-    // the current value, which the simulated chip does not change, and the new value.
+    // Java receives the version of the chip, a flag, and the current and the new value of each parameter. The simulated
+    // chip does not change the current values.
     constexpr int VERSION_LETTER = 'a', TAKES_SETTINGS_FROM_SWITCH = 1;
     constexpr int CURRENT_PAUSE_TYPE = 0x21, CURRENT_PAUSE_PRIORITIES = 0x20, CURRENT_FCOE_PRIORITY = 5,
                   CURRENT_PORT_TYPE = 0x31;
@@ -105,8 +105,8 @@ TEST_F(Chip, WritesAndReadsPriorityGroups)
     ASSERT_EQ(setGroups(BANDWIDTHS), RM_STATUS_OK);
     EXPECT_EQ(setGroups({50, 30, 30, 0, 0, 0, 0, 0}), RM_STATUS_ERROR_INVALID_ARG) << "the sum must be 100 percent";
 
-    // Java receives four numbers: how many groups the chip supports, whether both ends of the link agree, how many
-    // groups are in use, and how many are configured. Then it receives seven arrays of RM_ETS_PG_INFO.
+    // Java receives: how many groups the chip supports, whether both ends of the link agree, how many groups are in use
+    // and configured, and seven arrays of RM_ETS_PG_INFO.
     EXPECT_EQ(readGroups().lastArguments("SetFcoePgGetInfo"),
               (JavaList{8, 1, 2, 3,                                             // both ends agree; 2 groups are in use
                         Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // `priorities`: meaning not known

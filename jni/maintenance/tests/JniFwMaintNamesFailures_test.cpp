@@ -14,7 +14,7 @@ namespace {
 class NameFailures : public NamesTest {
 protected:
     // Restores the names of all ports. The management library keeps names in memory until it is unloaded, and pending
-    // changes in a file. So the library must be loaded again, and the file must be removed.
+    // changes in a file.
     static void restoreFactoryNames()
     {
         char directory[256] = "";

@@ -1,9 +1,8 @@
 // CTest runs this file on a simulated host: --scenario old_and_new.scn
-// docs/testing.md explains the options above.
+// docs/testing.md explains this option.
 //
-// A process reads the names of the ports when it loads the library for the first time, and never again. A real process
-// ends when the host restarts, but this process survives the simulated restart. So this process loads the library only
-// after the simulated restart.
+// A process reads the names of the ports only when it first loads the library. This process survives the simulated
+// restart of the host, so it must not load the library before.
 #include "jni/maintenance/tests/NamesTest.h"
 
 namespace {

@@ -81,8 +81,8 @@ TEST_F(Names, FailedChangeKeepsNames)
     };
     EXPECT_EQ(change(nullptr), BRIDGE_NO_OBJECT);
 
-    // A call into Java throws an exception. The native first reads four names: the host, the port, the new WWPN and the
-    // new WWNN. It makes one call for each of their 32 bytes.
+    // Each call into Java throws an exception in turn. The native reads the 32 bytes of four names: the host, the port,
+    // the new WWPN and the new WWNN.
     for (int call = 1; call <= 32; ++call) {
         makeCallFail(call);
         EXPECT_EQ(change(info), BRIDGE_EXCEPTION) << "call " << call;
@@ -132,8 +132,8 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     const sim::TestAgent agent("jni-names=10.96.0.2", "", "none");
     const Java info = createObject("WWNMgmtInfo");
 
-    // The request for a change contains the new names and the kind of the change. testRequestFailures() calls the
-    // native repeatedly, and lets a different step fail each time. It returns the request that the agent has received.
+    // The request contains the new names and the kind of the change. testRequestFailures() lets each step of the native
+    // fail in turn, and returns the request that the agent has received.
     constexpr uint32_t CHANGE_KIND = WWN_UNCHECKED | WWN_CHANGE_NON_VOLATILE;
     const std::string request = formatHex(sim::testRequestFailures(agent, opcodes::CHANGE_NAMES, [&] {
         return callNative("JniChangeWWN",
@@ -172,8 +172,8 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     const NamePair agentNames{OTHER_WWPN, OTHER_WWNN};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        // The agent refuses to report whether the port supports volatile names. So the native can only conclude this
-        // from the status of the names: a port whose current names are volatile supports them.
+        // The agent refuses to report whether the port supports volatile names. The native must conclude this from the
+        // status of the names.
         //
         // The reply with the names consists of an unused word, this status, the WWPN and the WWNN.
         constexpr char UNUSED_WORD[] = "000000c9";

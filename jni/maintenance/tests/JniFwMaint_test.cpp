@@ -91,7 +91,7 @@ TEST_F(Downloads, UpdatesRemotePort)
     });
 
     // If a request fails, the native reports this, and the file can be sent again. To save time, only some of the
-    // requests fail if the native sends the same request more often than MAX_SIMILAR_CALLS.
+    // similar requests fail.
     constexpr size_t MAX_SIMILAR_CALLS = 1;
     sim::AgentCalls requests(agent);  // testWithEachCallFailing() lets these requests fail
     const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
@@ -118,10 +118,8 @@ TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)
 
 TEST_F(Downloads, SignalDoesNotInterruptDownload)
 {
-    // expectCleanExitOnSigterm() downloads the firmware in a new process, and sends SIGTERM to this process during a
-    // command that writes a part of the firmware. The new process must end only after the download. The command takes
-    // so long that the signal cannot arrive too late. (The simulated clock runs 20 times faster than a real clock. So
-    // the test waits for only one second.)
+    // A new process receives SIGTERM during a command that writes firmware. It must end only after the download. The
+    // command is so long that the signal cannot arrive too late.
     constexpr int WRITE_OBJECT = 0x01AC;
     constexpr uint32_t COMMAND_MILLISECONDS = 20'000;
     const std::string path = importImage(DIREZOV_G5);

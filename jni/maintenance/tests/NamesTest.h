@@ -50,8 +50,8 @@ protected:
                        state.needsDriverRestart, state.supportsVolatileNames, state.status});
         return values;
     }
-    // Returns the values that Java must receive if the native reads only one kind of names, for example the pending
-    // names. Java then receives these names also in place of the names of all other kinds.
+    // Returns what Java must receive if the native reads only one kind of names. Java then also receives these names in
+    // place of all other kinds.
     static JavaList getExpectedInfo(const NamePair& names, const NameState& state)
     {
         return getExpectedInfo(NamesOfAllKinds{names, names, names, names}, state);
@@ -65,9 +65,8 @@ protected:
         EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(port), info, which, ON_NEW_THREAD}), RM_STATUS_OK);
         return info.lastArguments("setWWNMgmtReadInfo");
     }
-    // Changes the names of a port. Repeats this while the management library is still processing an earlier change.
-    // `kind` is a value of RM_WwnChangeKind. Returns the result of the native, and the status that Java has received, a
-    // value of RM_WWN_STATUS.
+    // Changes the names of a port as soon as an earlier change has finished. `kind` is a value of RM_WwnChangeKind.
+    // Returns the result of the native, and an RM_WWN_STATUS.
     static JavaList changeNames(const sim::Port& port, const NamePair& to, uint32_t kind)
     {
         const Java info = createObject("WWNMgmtInfo");

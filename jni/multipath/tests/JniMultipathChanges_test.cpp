@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --net jni-multipath-changes=10.163.0.1
-// The remote host of these tests is in the simulated network "jni-multipath-changes". docs/testing.md explains the
-// options above.
+// docs/testing.md explains this option.
 //
 // Tests the natives that change routes, paths and their settings.
 #include "RmBindings.h"
@@ -42,9 +41,8 @@ class Changes : public MultipathTest {
 protected:
     Changes() : MultipathTest("jni-multipath-changes=10.163.0.2") {}
 
-    // Describes the twelve paths to the shared disk. For example, "primary 0, route 1 2, exported 3" means: path 0 is
-    // the primary path of a route, paths 1 and 2 also belong to a route, and the operating system uses path 3 directly.
-    // All other paths are free, which means that nobody uses them.
+    // Describes the twelve paths to the shared disk, for example "primary 0, route 1 2, exported 3". Path 0 is then the
+    // primary path of a route. Free paths are left out.
     std::string describePaths() const
     {
         std::vector<std::string> places(allPaths.size(), "lost");
@@ -90,8 +88,8 @@ protected:
         EXPECT_EQ(RM_mplGetPathStatus(host, PORT, &path.pathId, &path.validationId, &status), RM_STATUS_OK);
         return status;
     }
-    // Call this function after a native has sent a list of paths to the agent. Returns the identifier of the route or
-    // device at the start of this list, in the byte order of this host.
+    // Returns the identifier of the route or device at the start of the list of paths that a native has just sent. The
+    // identifier has the byte order of this host.
     std::string getOwnerInLastRequest() const
     {
         std::string id = agent->receivedRequests().back().substr(HEADER_SIZE, sizeof(mplIdentifier));
@@ -117,9 +115,8 @@ protected:
     {
         return callNative("JniMpSetRouteCntrl", {PORT, LOCAL_HOST, "payroll", setting, value, slot});
     }
-    // Returns what Java receives from the control record of the route to the shared disk. The values are: the name of
-    // the route, the control type (one primary path, or a set of paths), the options 1 to 5, whether the first three
-    // slots of the set contain a path, and option 6.
+    // Returns the values of the control record that Java receives: the name of the route, the control type, options 1
+    // to 5, whether the first three slots contain a path, and option 6.
     static Java readControlWithNative()
     {
         const Java view = createObject("RendlowTemplate");
@@ -147,8 +144,8 @@ protected:
     {
         return callNative("JniMpMakePathPrimaryPath", {PORT, LOCAL_HOST, route, formatPath(number)});
     }
-    // Selects the disk with the identifier `device`, and changes the status of the path `number`, which leads to this
-    // disk. If `device` is the text of a path instead, the disk that is already selected remains selected.
+    // Selects the disk `device`, and changes the status of the path `number` to this disk. If `device` is the text of a
+    // path, the selected disk does not change.
     Java setPathStatus(const std::string& device, int number, int item, bool value) const
     {
         return callNative("JniMpSetPathStatus", {PORT, LOCAL_HOST, device, formatPath(number), item, value});
@@ -196,9 +193,8 @@ protected:
     // if one of its requests fails.
     std::vector<Change> listChanges() const
     {
-        // A native that creates a route, or adds a path to a route, begins with a check: the target of the path must
-        // have a binding. If the agent refuses one of the two requests of this check, the native returns a special
-        // status.
+        // Before a native uses a path for a route, it checks that the target has a binding. If the agent refuses one of
+        // the two requests of this check, the native returns a special status.
         const std::pair<const std::string, Failure> READING_BINDING_SUPPORT{opcodes::BINDING_SUPPORT,
                                                                             {WWPN_BINDINGS_NOT_SUPPORTED}},
             READING_BINDINGS{opcodes::BINDINGS, {RM_STATUS_ERROR_BUFFER_ALLOC}};
@@ -285,9 +281,8 @@ protected:
 
 TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 {
-    // A route combines several paths to a disk. Each path belongs to a route, or is exported to the operating system,
-    // or is free. At first, all 12 paths to the shared disk are exported, and this disk is selected. Another disk
-    // already has a route. describePaths() lists the twelve paths to the shared disk, but leaves out the free paths.
+    // At first, all 12 paths to the shared disk are exported, and this disk is selected. Another disk already has a
+    // route. describePaths() leaves out free paths.
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     for (int number = 0; number < 12; ++number)
@@ -298,15 +293,14 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_EQ(createRouteWithNative(13), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "exported 0 1 2 3 4 5 6 7 8 9 10 11");
 
-    // The native creates a route from the exported paths of the selected disk. Java requests path 9 as the first path,
-    // so the native exchanges it with path 0. A route has at most eight paths, so the new route contains the path 9 and
-    // the paths 1 to 7. The other paths become free.
+    // The native creates a route from at most eight exported paths. Java requests path 9 as the first path, so the
+    // native exchanges it with path 0. The other paths become free.
     constexpr int FIRST_PATH = 9;
     ASSERT_EQ(createRouteWithNative(FIRST_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
 
-    // In a new route, the options 1 and 2 are on. A route with a primary path uses only the first 160 bytes of its
-    // control record. The reserved fields contain this size, and the number of paths.
+    // In a new route, the options 1 and 2 are on. A record with a primary path uses only 160 bytes. The reserved fields
+    // contain this size, and the number of paths.
     constexpr uint32_t RECORD_SIZE = 160, PATHS_OF_ROUTE = 8;
     const mplRouteControl expectedControl{
         .controlType = MPL_CONTROL_ONE_PATH,
@@ -356,9 +350,8 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 
 TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 {
-    // The text of path 1 ends with ":lun:1", and the text of path 0 ends with ":lun:12". So the text of path 1 is the
-    // beginning of the text of path 0. describePaths() lists the twelve paths to the shared disk, but leaves out the
-    // free paths.
+    // The text of path 1 ends with ":lun:1". It is the beginning of the text of path 0, which ends with ":lun:12".
+    // describePaths() leaves out free paths.
 
     // Export path 1, while path 0 is free. A second attempt must fail, and must not export path 0 instead.
     prepareHost();
@@ -381,8 +374,8 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     EXPECT_EQ(describePaths(), "primary 2, route 1");
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR) << "the route already has this path";
 
-    // Remove path 1 from the route, which exports the path to the operating system. To add the path again,
-    // JniMpAddPathToRoute() has to import it, and the agent refuses this. The function must not add path 0 instead.
+    // Remove path 1 from the route, which exports this path. The agent refuses to import path 1 again, and
+    // JniMpAddPathToRoute() must not add path 0 instead.
     EXPECT_EQ(removePath(1), RM_STATUS_OK);
     agent->refuse(opcodes::IMPORT_PATHS, RM_STATUS_ERROR);
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR);
@@ -397,9 +390,8 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 
 TEST_F(Changes, InvalidPathsDoNotChange)
 {
-    // The driver can mark a path as invalid. Then the JNI functions must refuse to move the path. The test marks path
-    // 0, which belongs to a route, and path 1, which is exported. Path 2 remains valid. The test uses it to select the
-    // disk to which all three paths lead.
+    // Natives must refuse to move paths that the driver marks as invalid: path 0 of the route, and the exported path 1.
+    // The valid path 2 only selects the disk.
     prepareHost();
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     exportPaths({1, 2});
@@ -416,9 +408,8 @@ TEST_F(Changes, InvalidPathsDoNotChange)
 
 TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 {
-    // An option is switched on by an odd value, and switched off by an even value. Of the options 3, 4 and 5, normally
-    // only one is on: if one of them is set to 1, the other two are switched off. But with another odd value, such as
-    // 3, the other two remain as they are.
+    // An odd value switches an option on, and an even value switches it off. If the option 3, 4 or 5 is set to 1, the
+    // other two are switched off.
 
     // Each step changes one option of the same route. The other options stay as the steps before have left them.
     const struct {
@@ -464,8 +455,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     // The control record of a route contains either one primary path, or a set with eight slots for paths. The control
     // type says which of them the record contains.
 
-    // Create a route with the paths 0, 1 and 2, and remove path 0. Its record has a primary path. Also store some bytes
-    // in the record at places that a set of paths does not use.
+    // Create a route with the paths 0, 1 and 2, and remove path 0. Store some bytes in the record at places that a set
+    // of paths does not use.
     constexpr uint8_t OLD_BYTE = 0xEE;
     prepareHost();
     createPayrollRoute();
@@ -474,9 +465,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     oldControl.set.reserved = oldControl.set.slots[0].reserved = OLD_BYTE;
     ASSERT_EQ(RM_mplSetRouteControl(host, PORT, &readRouteNames().back(), &oldControl), RM_STATUS_OK);
 
-    // Change the type from a primary path to a set. The new record has a set with the two paths of the route, 1 and 2,
-    // and no old bytes. The last argument of setControl() is the number of a slot. It has no effect yet, because the
-    // record had no set before.
+    // Change the type from a primary path to a set, which contains the paths 1 and 2, and no old bytes. The slot has no
+    // effect, because the record had no set before.
     constexpr int INVALID_SLOT = 99;
     const mplIdentifier& sharedDisk = allPaths[0].validationId;
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, INVALID_SLOT), RM_STATUS_OK);
@@ -496,8 +486,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     constexpr int HAS_NO_PRIMARY_PATH = 6;
     EXPECT_EQ(makePrimary("payroll", 2), HAS_NO_PRIMARY_PATH);
 
-    // If a record that already contains a set of paths gets the same control type again, the native only marks the
-    // given slot as used, even if the slot contains no path. The last of the eight slots is slot 7.
+    // If the record already has a set of paths, the native only marks the slot as used, even if the slot contains no
+    // path. The last slot is slot 7.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 8), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, -1), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 7), RM_STATUS_OK);
@@ -521,9 +511,8 @@ TEST_F(Changes, StatusOfPathCanBeChangedAndInformationCanBeRead)
     prepareHost();
     createPayrollRoute();
 
-    // The status of a path consists of its state, four counters and five other values. At first, all paths are enabled.
-    // The test agent starts with the numbers 101 to 109 for path 0, and 201 to 209 for path 1. Each step changes the
-    // state or one counter of path 1. The other values never change.
+    // The test agent starts with the counters and other values 101 to 109 for path 0, and 201 to 209 for path 1. Each
+    // step changes the state or one counter of path 1.
     const struct {
         StatusItem item;
         bool isEnabled;  // only for STATE; a counter is always set to 0
@@ -582,8 +571,8 @@ TEST_F(Changes, StatusOfPathCanBeChangedAndInformationCanBeRead)
 
 TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 {
-    // SCSI addresses contain the number of a target. So this number must not change: the target has to be bound to its
-    // WWPN. The paths 0 to 11 lead to target 0, and path 12 leads to target 1.
+    // SCSI addresses contain the number of a target, so the target must be bound to its WWPN. The paths 0 to 11 lead to
+    // target 0, and path 12 leads to target 1.
     constexpr int BINDINGS_TO_CHECK = 3;  // any number except 0 lets JniMpCreateRoute() check the binding
     prepareHost(SCSI_ADDRESSES);
     exportPaths({0, 1, 12});
@@ -604,9 +593,8 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     for (const char* invalidPath : {"t5", "frf0t0d1", "frfc129t0d1", "frfc9t0d1", "frfc0t1025d1", "frfc0t4294967296d1"})
         EXPECT_EQ(tryToUsePath(invalidPath), RM_STATUS_ERROR) << invalidPath;
 
-    // There are 20 bindings, which is more than the first buffer of the native holds. The first 18 bindings are for
-    // targets that no path uses. The next binding binds target 1 to its WWNN, and the last binding binds target 0 to
-    // its WWPN.
+    // The 20 bindings do not fit into the first buffer of the native. No path uses the first 18 targets. Target 1 is
+    // bound to its WWNN, and target 0 to its WWPN.
     constexpr uint32_t OTHER_TARGETS = 18, FIRST_OTHER_TARGET = 30;
     constexpr HBA_NAME WWNN_OF_TARGET_1{{0x50, 0, 0, 0, 0, 0, 0, 0xBB}};
     const auto bindings = makeEntryList(&RM_BindingList::NumberOfEntries, OTHER_TARGETS + 2);
@@ -625,8 +613,8 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     // Path 12 is exported, too, but describePaths() lists only the paths 0 to 11.
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 
-    // Target 0 is bound to its WWPN. So its paths can be used. Create a route from the exported paths 0 and 1, with
-    // path 1 as its primary path. Then add path 2, which is free.
+    // Target 0 is bound to its WWPN, so its paths can be used. Create a route from the exported paths 0 and 1, and add
+    // the free path 2.
     EXPECT_EQ(createRouteWithNative(1, BINDINGS_TO_CHECK), RM_STATUS_OK);
     EXPECT_EQ(addPath(2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0 2");
@@ -670,9 +658,8 @@ TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
 
 TEST_F(Changes, NoPathIsLostIfRequestFails)
 {
-    // Each native that makes a change sends several requests to the agent. The test calls the native once for each of
-    // these requests, and lets the agent refuse this request. Before each call, some paths are exported or belong to a
-    // route, so the host can use them. After a failure, the host must still be able to use all of these paths.
+    // If one request of a native fails, the host must still be able to use all paths that it could use before: paths
+    // that are exported or belong to a route.
 
     // The driver of this host identifies paths by SCSI addresses. Such a path can only be used if its target is bound
     // to its WWPN.
@@ -684,8 +671,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
     exportPaths({3});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    // testWithEachCallFailing() calls the native, and lets the agent refuse one of its requests each time.
-    // listChanges() defines what the native must then return, and which paths must be exported or belong to a route.
+    // The agent refuses each request of a native in turn. listChanges() defines the expected status and paths.
     sim::AgentCalls requests(*agent, "refuse", "ff 0 4d");  // reason, explanation, and the status REFUSED (0x4d)
     for (const Change& change : listChanges()) {
         SCOPED_TRACE(change.title);

@@ -27,8 +27,8 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 
-    // Three natives move paths in several steps. Ends a front end during the first step of each native, and checks that
-    // the native still does its other steps. Otherwise the host could not use the moved paths.
+    // Ends a front end during the first step of three natives that move paths. Each native must still do its other
+    // steps. Otherwise the host could not use the moved paths.
     void expectMoveToBeCompleted(void (*endFrontEnd)())
     {
         const auto createRouteWithPath4 = [&] {

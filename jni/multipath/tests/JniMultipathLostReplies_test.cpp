@@ -1,10 +1,8 @@
 // CTest runs this file on a simulated host: --clock-speed 10 --net jni-multipath-lost=10.164.0.1
-// The remote host of these tests is in the simulated network "jni-multipath-lost". docs/testing.md explains the options
-// above.
+// docs/testing.md explains these options.
 //
-// Tests that native methods lose no path if a request fails or if its reply is lost. They move paths between routes and
-// the operating system in two steps. After the first step, a path is free, and the host does not use free paths. So if
-// the second step fails, the native must export the path. The operating system of the host then uses the path directly.
+// Natives move paths between routes and the operating system in two steps. If the second step fails, or a reply is
+// lost, the native must export the path again, because the host does not use free paths.
 #include <numeric>
 #include <thread>
 
@@ -51,8 +49,8 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
         EXPECT_EQ(countExportedPaths(), PATHS_OF_SHARED_DISK);
     }
 
-    // The agent creates the route, but its reply is lost. The paths must stay in the route. A route has at most eight
-    // paths, so the other four paths of the disk are free.
+    // The agent creates the route, but its reply is lost. The paths must stay in the route, which has at most eight
+    // paths. The other four paths are free.
     constexpr size_t MAX_PATHS_OF_ROUTE = 8;
     agent->replyNormallyTo(opcodes::CREATE_ROUTE);
     agent->carryOutWithoutReply(opcodes::CREATE_ROUTE);
@@ -76,15 +74,14 @@ TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
     exportPaths({3, 4});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    // The native wants to create a route from both exported paths. First it imports them, which takes them away from
-    // the operating system. The agent carries this out, but its reply is lost. So the native must export both paths
-    // again.
+    // To create a route, the native first imports both exported paths. The agent carries this out, but its reply is
+    // lost. So the native must export both paths again.
     agent->carryOutWithoutReply(opcodes::IMPORT_PATHS);
     EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 2u);
 
-    // Now the native wants to add path 4 to an existing route. The reply to the import is still lost. But the native
-    // finds out that path 4 is free, and continues. Then the agent refuses to add this path to the route.
+    // The reply to the import is still lost, but the native finds out that path 4 is free. Then the agent refuses to
+    // add this path to the route.
     constexpr RM_STATUS REFUSED = 77;  // natives return this status only if the agent sends it
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     agent->refuse(opcodes::ADD_PATHS_TO_ROUTE, REFUSED);
@@ -94,16 +91,16 @@ TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
 
 TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
 {
-    // If a reply is lost, the request can be sent again. The agent then refuses the second request, because the first
-    // one has already created the route. After this refusal, the native must not export the paths.
+    // If a reply is lost, the request can be sent again. The agent refuses the second request, because the route
+    // already exists. The native must then not export the paths.
     prepareHost();
     exportPaths({3, 4});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
     ASSERT_EQ(createRouteFromExportedPaths(), RM_STATUS_OK);
 
-    // Call the native again, to repeat the request. For this, the agent replies as if the route did not exist yet, and
-    // path 4 were still exported. Only the request that creates the route reaches the driver.
+    // Repeat the request. The agent replies as if the route did not exist yet, and path 4 were still exported. Only the
+    // request that creates the route reaches the driver.
     const int success = RM_STATUS_OK, offset = 0, count = 1, reserved = 0;
     const mplPathEntry& path = allPaths[4];
     const mplIdentifier disk = path.validationId;
@@ -154,9 +151,8 @@ TEST_F(LostReplies, NoPathIsLostIfItIsRemovedWhileRouteIsDeleted)
     while (!hasReceivedRequest(opcodes::PATHS_OF_ROUTE))
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
 
-    // While the second thread waits for the list, the first thread removes one of the paths. In the end, all three
-    // paths must be exported to the operating system. replyNormallyTo() only concerns later requests: the list for the
-    // second thread is still delayed.
+    // Meanwhile the first thread removes one of the paths. In the end, all three paths must be exported.
+    // replyNormallyTo() does not affect the list for the second thread, which is still delayed.
     agent->replyNormallyTo(opcodes::PATHS_OF_ROUTE);
     EXPECT_EQ(removePathFromRoute(0), RM_STATUS_OK);
     deletion.join();

@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --net jni-multipath-views=10.162.0.1
-// The remote host of these tests is in the simulated network "jni-multipath-views". docs/testing.md explains the
-// options above.
+// docs/testing.md explains this option.
 //
-// Tests the native methods that show the routes and paths of a host or of a disk.
+// Tests the natives that show the routes and paths of a host or of a disk.
 #include <thread>
 
 #include "jni/multipath/tests/MultipathTest.h"
@@ -36,8 +35,8 @@ protected:
         return formatPaths(numbers);
     }
 
-    // These functions return a Java object with the routes and paths of the host, or of one disk. A disk can be chosen
-    // by one of its paths or by its identifier. The front end has a different native for each.
+    // These functions return a Java object with the routes and paths of the host, or of one disk. The front end has a
+    // different native for each.
     Java viewHost() const
     {
         const Java view = createObject("RendlowTemplate");
@@ -59,7 +58,7 @@ protected:
 
     // ---- Arguments that a native passes to Java
 
-    // If a disk has no route, the front end expects special texts in place of the name of the route and of its paths:
+    // If a disk has no route, the front end expects these texts:
     //
     //     how the disk was chosen                                name   paths
     //     by one of its paths                                    "  "   ""
@@ -85,8 +84,7 @@ INSTANTIATE_TEST_SUITE_P(, ViewsOfEachPlatform, testing::Values(SCSI_ADDRESSES, 
 
 TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 {
-    // The test runs for each type of multipath driver. The type determines how paths are identified. The paths 0 to 11
-    // lead to the shared disk, 12 and 26 to the first disk, and 13 and 27 to the second disk.
+    // The test runs for each type of multipath driver. MultipathTest.h lists the paths to each disk.
     const PlatformType type = GetParam();
     prepareHost(type);
 
@@ -97,12 +95,10 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
               (JavaList{type, PATH_COUNT, formatAllPaths(), 0, " "}));
     EXPECT_EQ(selectDiskOfPath(13), UNKNOWN_DEVICE);
 
-    // Some paths are exported, but the host has no route. Two natives show a disk, and the front end expects different
-    // texts from them if the disk has no route. The arguments of formatRouteInfo() are: type of the driver, name of the
-    // route, number and texts of its paths, index of the primary path.
+    // Some paths are exported, but the host has no route. See formatRouteInfo() for the texts that the front end
+    // expects.
     //
-    // Paths 6 and 27 are invalid. The natives show invalid paths if they are free, such as path 27, but not if they are
-    // exported, such as path 6.
+    // The natives show invalid paths if they are free, such as path 27, but not if they are exported, such as path 6.
     exportPaths({5, 6, 7, 13});
     markPathAsInvalid(6);
     markPathAsInvalid(27);
@@ -116,16 +112,16 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, "  "));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
 
-    // The host has two routes, but none to the second disk. In place of the name of a route, the two natives that show
-    // a disk now return different texts: "  " and ",".
+    // The host has two routes, but none to the second disk. In place of the route's name, the two natives now return
+    // different texts: "  " and ",".
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
     createRoute({.name = "payroll", .paths = {0, 1, 2, 3}, .primaryPath = 2});
     markPathAsInvalid(0);
     EXPECT_EQ(viewDiskOfPath(13).lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, ""));
     EXPECT_EQ(viewDisk(SECOND_DISK).lastArguments("SetMpRouteInfo"), formatRouteInfo(type, ",", 0, "  "));
 
-    // The shared disk has a route with four paths. Path 0 is invalid, and is not shown. So the primary path, which is
-    // path 2, has the index 1. The disk looks the same, no matter how it was chosen.
+    // Path 0 is invalid, and is not shown. So the primary path, which is path 2, has the index 1. The disk looks the
+    // same, no matter how it was chosen.
     for (const Java& sharedDisk : {viewDiskOfPath(3), viewDiskOfPath(5), viewDisk("shared disk")}) {
         EXPECT_EQ(sharedDisk.lastArguments("SetMpRouteInfo"),
                   formatRouteInfo(type, "payroll", 3, formatPaths({1, 2, 3}), 1));
@@ -167,9 +163,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 
 TEST_F(Views, OnlyOneNativeSelectsDeviceByTextOfPath)
 {
-    // The front end sometimes passes the text of a path to JniGetMpRouteConfig(), in place of the identifier
-    // of a disk. The native recognises such a text by its length, 47 to 50 characters, and shows the disk
-    // that is already selected.
+    // JniGetMpRouteConfig() can also receive the text of a path, which has 47 to 50 characters. The native then shows
+    // the disk that is already selected.
     constexpr char NO_ROUTE[] = ",";  // Java receives this text in place of a name (see formatRouteInfo())
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
@@ -213,8 +208,8 @@ TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
     prepareHost();
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
 
-    // For each path of the disk, JniGetMpRouteConfig sends three requests in this order: for the attributes of the
-    // port, for its targets, and for the udev name. Show a disk once, to find the opcodes of these three requests.
+    // For each path, JniGetMpRouteConfig requests the attributes of the port, its targets, and the udev name. Show a
+    // disk once, to find the opcodes of these three requests.
     agent->replyNormally();
     viewDisk(FIRST_DISK);
     std::istringstream lines(agent->query("opcodes"));
@@ -304,9 +299,8 @@ TEST_F(Views, RefusedRequestsAndInvalidArgumentsHaveExpectedStatus)
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     exportPaths({26});
 
-    // Each row lists the results of four natives, in this order. The first three natives show the whole host, the disk
-    // to which a path leads, and the disk with an identifier. The last native reports whether a disk has a route. If
-    // the second native cannot find the disk of the path, it returns UNKNOWN_DEVICE.
+    // Each row lists the results of four natives, in this order. If the second native cannot find the disk of the path,
+    // it returns UNKNOWN_DEVICE.
     const Java view = createObject("RendlowTemplate");
     const auto callFourNatives = [&] {
         return JavaList{
@@ -411,8 +405,8 @@ TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_EQ(view["platformType"], nullptr) << "the failed natives must not change the Java object";
 
-    // The remote host is selected now. So the next native can read the settings of this host through one of the host's
-    // own ports. The names of its two ports differ only in the last byte.
+    // The remote host is selected now, so the next native reads its settings through one of its ports. The names of its
+    // two ports differ only in the last byte.
     constexpr size_t LAST_BYTE = 7;
     HBA_NAME secondPort = PORT;
     secondPort.wwn[LAST_BYTE] = 1;
@@ -426,8 +420,8 @@ TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
 
-    // A second thread calls a native that reads the first disk, to which paths 12 and 26 lead. The agent delays one
-    // reply to this thread, the number of routes, so that the first thread can change the selection.
+    // A second thread reads the first disk, to which paths 12 and 26 lead. The agent delays the number of routes, so
+    // that the first thread can change the selection.
     constexpr int DELAY_MS = 500;
     agent->replyNormally();
     agent->delayReplies(opcodes::ROUTE_COUNT, DELAY_MS);
@@ -438,8 +432,8 @@ TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
     while (!hasReceivedRequest(opcodes::ROUTE_COUNT))
         std::this_thread::yield();
 
-    // While the second thread waits for the number of routes, the first thread calls two natives, which select another
-    // disk and another host. The native of the second thread must still return the paths of the first disk.
+    // While the second thread waits, the first thread selects another disk and another host. The second thread must
+    // still receive the paths of the first disk.
     callNative("JniMpGetRouteCntrl", {PORT, "shared disk", createObject("RendlowTemplate")});
     callNative("JniGetMpHostEnabled", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5))});
 }

@@ -1,6 +1,5 @@
-// Measures how long it takes to read the multipath configuration of a host with many routes, and to read the route to
-// the last device of such a host. For comparison, it also sends the requests for the device without the native. Run it
-// on a simulated host:
+// Measures how long natives take to read the configuration of a host with many routes, and the route to its last
+// device. For comparison, the benchmark also sends the requests for the device without the native.
 //
 //     simhost --net jni-multipath-bench=10.164.0.1 -- jni_multipath_bench
 #include <benchmark/benchmark.h>
@@ -99,7 +98,7 @@ void readRouteToLastDeviceWithoutNative(benchmark::State& state)
         status |= readRoutes() | readPaths(RM_mplGetPathList, routes->entries[MAX_ROUTES - 1].routeId, MPL_MAX_PATHS);
         status |= RM_mplGetFreePathListCount(host, PORT, &number) | readPaths(RM_mplGetFreePathList, {}, MAX_ROUTES);
         // Like the native, read the exported paths with two calls. The first call has a buffer for only one path, and
-        // fails. It returns the number of paths, which the native needs for the second call.
+        // fails, but returns the number of paths.
         readPaths(RM_mplGetExportedPaths, {}, 1);
         return status | readPaths(RM_mplGetExportedPaths, {}, MAX_ROUTES);
     });

@@ -1,15 +1,14 @@
-// Fixture for tests of the native methods for multipath drivers. The remote host has the adapters of multipath.scn, and
-// a multipath driver with 28 paths. Tests identify these paths by their numbers:
+// Fixture for tests of the natives for multipath drivers. The remote host has the adapters of multipath.scn, and 28
+// paths, which tests identify by their numbers:
 //
-// - Paths 0 to 11 lead to one disk, which is called the "shared disk".
+// - Paths 0 to 11 lead to the "shared disk".
 // - Paths 12 and 26 lead to the first disk of target 1, and paths 13 and 27 to the second disk.
 // - Each of the paths from 14 to 25 leads to a disk of its own.
 //
-// The paths from 0 to 13 use the first port of the host, and the others use the second port. Each path is in one of
-// three states: it belongs to a route, which combines paths to the same disk, or it is exported to the operating
-// system, or it is free, which means that nobody uses it.
+// The paths from 0 to 13 use the first port of the host, and the others use the second port. docs/architecture.md
+// explains routes, and exported and free paths.
 //
-// The tests prepare and read the state of the remote host with functions of the management API, and not with natives.
+// The tests prepare and read the state of the remote host with the management API, and not with natives.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -101,8 +100,8 @@ protected:
     // the path, but not the disk, and fails.
     static constexpr bool ONLY_SELECT_HOST = true, SELECT_HOST_AND_DISK = false;
 
-    // Selects the disk to which this path of the first port leads, and stores the routes and paths of this disk in
-    // `view`. The native does not find the disk if nobody uses the path. Returns the result of the native.
+    // Selects the disk to which this path of the first port leads, and stores its routes and paths in `view`. Fails if
+    // nobody uses the path.
     Java selectDiskOfPath(int path, const Java& view = createObject("RendlowTemplate")) const
     {
         constexpr int UNUSED = 0;
@@ -170,8 +169,8 @@ protected:
 
     // ---- Requests to the agent. The namespace `opcodes` contains their numbers.
 
-    // Lets the agent accept requests with this opcode. Its reply consists of a header and `bytes`. The caller passes
-    // `bytes` in the byte order of this host, and the function converts them to the byte order of the network.
+    // Lets the agent accept requests with this opcode. The reply contains `bytes`, which the function converts from the
+    // byte order of this host to that of the network.
     void setReply(const std::string& opcode, std::string bytes) const
     {
         constexpr char ACCEPTED[] = "020000000a10200080020000";  // the first bytes of the header; 8002 means "accepted"

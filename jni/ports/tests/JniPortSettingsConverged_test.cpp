@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario none --net jni-converged-ports=10.93.0.1
-// The remote host of these tests is in the simulated network "jni-converged-ports". docs/testing.md explains the
-// options above.
+// docs/testing.md explains these options.
 //
 // Tests the natives for settings of converged adapters. Only the remote host has such adapters.
 #include <gmock/gmock.h>

@@ -25,9 +25,8 @@ TEST_F(Trunks, NewTrunkModeIsReportedBeforeItTakesEffect)
 {
     constexpr int NO_LINK = 255;
 
-    // The new mode is configured, but there are no trunks before a reset. Until then, Java receives the number of
-    // links, but not which links belong to each port. (Despite its name, the Java field "portNames" contains the
-    // numbers of the links of each port.)
+    // Before a reset, Java receives the number of links, but not which links belong to each port. The Java field
+    // "portNames" contains the numbers of these links.
     ASSERT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_OK);
     EXPECT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
     const Java pending = readTrunkInfo();
@@ -47,8 +46,8 @@ TEST_F(Trunks, NewTrunkModeIsReportedBeforeItTakesEffect)
     EXPECT_EQ(active["portNames"].size(), 4) << "Java has four elements, even if the adapter has fewer ports";
     EXPECT_EQ(active["portNames"][1], (JavaList{2, 3, NO_LINK, NO_LINK}));
 
-    // Java receives the two trunks. Four values say which links belong to a trunk, and four values which links are up.
-    // The links 2 and 3 belong to the second trunk, and are up.
+    // Java receives for each of the four links whether it belongs to a trunk, and whether it is up. The second trunk
+    // consists of the links 2 and 3.
     RM_TRUNK_INFO record{};
     ASSERT_EQ(RM_GetTrunkInfo(LOCAL_HOST, name, &record), RM_STATUS_OK);
     const Java trunks = active.call("getTrunkList");

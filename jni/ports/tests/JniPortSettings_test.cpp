@@ -77,9 +77,8 @@ TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
     constexpr int PRIORITY = 31;
     ASSERT_EQ(setPriority(PRIORITY), RM_STATUS_OK);
 
-    // A fabric has up to three priority levels. For each level, Java receives the lowest and the highest priority that
-    // belong to the level, and the level itself. A single level is MEDIUM, and two levels are MEDIUM and HIGH. In the
-    // simulated fabric, the lowest priority of each level is 0.
+    // For each priority level of the fabric, Java receives the lowest and the highest priority, and the level itself.
+    // In the simulated fabric, the lowest priority is always 0.
     constexpr int LOW = 1, MEDIUM = 2, HIGH = 3;
     const std::vector<JavaList> expectedLevels[] = {
         {},

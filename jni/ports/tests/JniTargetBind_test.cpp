@@ -187,8 +187,7 @@ TEST_F(Bindings, ListsTargetsWithState)
 
 TEST_F(Bindings, JavaReceivesBindingMethodsAndScsiRanges)
 {
-    // Java receives the method that the port uses: whether the port binds targets by their WWPN, by their
-    // WWNN or by their Fibre Channel address, whether it also maps targets without a binding, and whether
+    // Java receives how the port binds targets now, whether it also maps targets without a binding, and whether
     // bindings can be configured.
     const Java holder = createObject("BindingCapability");
     constexpr int BY_WWPN = 1, BY_WWNN = 0, BY_DID = 0, MAPS_AUTOMATICALLY = 1, IS_CONFIGURED = 0;
@@ -266,9 +265,8 @@ TEST_F(RemoteBindings, ReportsFailedImmediateBinding)
     ASSERT_EQ(bind(createBinding(NODE_BY_WWPN, 99), STORE_ONLY), RM_STATUS_OK);
     ASSERT_EQ(unbindAll(), RM_STATUS_OK);
 
-    // To put a new binding into effect at once, the native sends two requests with the same opcode. The first request
-    // stores the binding, and the second request puts the binding into effect. The agent refuses the second request.
-    // The binding must remain stored.
+    // The native sends two requests with the same opcode: one stores the binding, and one puts it into effect. The
+    // agent refuses the second request. The binding must remain stored.
     agent.refuse(opcodes::SET_BINDINGS, RM_STATUS_ERROR);
     agent.sendOrder(std::string("after ") + opcodes::SET_BINDINGS + " 1");
     EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 99), BIND_AT_ONCE), RM_STATUS_ERROR_BIND_IMMEDIATE);
@@ -301,8 +299,8 @@ TEST_F(RemoteBindings, ReadsAndSetsAutomaticBinding)
     // The numbers that Java uses for the state of automatic binding
     constexpr int NOT_SUPPORTED = 0, ON = 1, OFF = 2;
 
-    // Read the state. The reply of the agent consists of an unused word, and a word with three bits. Automatic binding
-    // is on if the lowest two bits are set. The third bit means that the port does not support automatic binding.
+    // Read the state. Automatic binding is on if the lowest two bits of the reply are set, and not supported if the
+    // third bit is set.
     constexpr char UNUSED_WORD[] = "000000c9";
     const struct {
         const char* word;

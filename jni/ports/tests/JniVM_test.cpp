@@ -75,8 +75,7 @@ TEST_F(Machines, ListsAndDescribesMachines)
               RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(agent.receivedRequests().back().substr(NAME_OFFSET, NAME_SIZE), std::string(NAME_SIZE - 1, 'x') + '\0');
 
-    // An exception of the setter reaches the Java code that has called the native. There are two natives with this
-    // setter: one receives the name of the machine, and the other one a virtual port of the machine.
+    // An exception of the setter reaches the Java code that has called the native. Two natives use this setter.
     makeCallFail("setVMInfo");
     EXPECT_THROW(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, "vm1", info}), std::runtime_error);
     makeCallFail("setVMInfo");
@@ -136,9 +135,8 @@ TEST_F(Machines, FindsMachineOfVirtualPort)
 
 TEST_F(Machines, CountsMoreVirtualPortsThanFirstBufferHolds)
 {
-    // The host has 300 virtual ports, which do not fit into the first buffer. So the agent refuses the first request.
-    // The refusal contains the reason "more data" (0x16), an explanation, a vendor code and, at the byte COUNT_OFFSET,
-    // the number 300 (0x12c).
+    // The 300 virtual ports do not fit into the first buffer. The agent refuses the first request with the reason "more
+    // data" (0x16), and reports the number 300 at the byte COUNT_OFFSET.
     constexpr size_t COUNT_OFFSET = HEADER_SIZE + 8;
     const std::string opcode = opcodes::VIRTUAL_PORTS, reason = " 16 0 0 ", count300 = " 12c";
     agent.sendOrder("refuse " + opcode + reason + std::to_string(COUNT_OFFSET) + count300);

@@ -62,8 +62,8 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     HBA_NAME nextWwpn, nextWwnn;
     ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &nextWwpn, &nextWwnn), RM_STATUS_OK);
 
-    // Create a port with names of the caller, and a port with generated names. The text of a port can have 99
-    // characters, so the last three characters of the first text do not fit.
+    // Create a port with names of the caller, and a port with generated names. The last three characters of the first
+    // text do not fit.
     const std::string longestText(99, 'n');
     const Java withGivenNames = createSettings(GIVEN_NAMES, longestText + "nnn");
     const Java withGeneratedNames = createSettings(GENERATED_NAMES);
@@ -122,8 +122,8 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 {
     constexpr char FAILED[] = "3", LOGGING_IN[] = "7";  // states that the simulated driver reports for a virtual port
 
-    // The login of the new virtual port fails. The fabric supports virtual ports, and has resources for another virtual
-    // port. So the native must keep the virtual port, which can log in later. The test can then delete this port.
+    // The login of the new virtual port fails. The fabric is ready for virtual ports, so the native must keep this
+    // port, which can log in later.
     adapter.changeSetting("virtual-port-state", FAILED);
     EXPECT_EQ(create(createSettings(GIVEN_NAMES)), RM_STATUS_ERROR_VPORT_FAILED);
     EXPECT_EQ(remove(WWPN), RM_STATUS_OK);
@@ -136,8 +136,8 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
         bool fabricSupports, fabricHasResources;
     } rows[] = {{"no support", VPORT_READY_FABRIC_SUPPORTS, false, true},
                 {"no resources", VPORT_READY_FABRIC_RESOURCES, true, false}};
-    // The login of a new virtual port now ends only after its attributes have been read 1000 times. During the login,
-    // the port has the state "virtual-port-login-state". Only after the login, it has the state "virtual-port-state".
+    // The login now ends only after 1000 reads of the port's attributes. Until then, the port has the state
+    // "virtual-port-login-state", and afterwards the state "virtual-port-state".
     adapter.changeSetting("virtual-port-login-reads", "1000");
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

@@ -10,10 +10,8 @@
 
 using ModeCutOff = ManagementMode;
 
-// In the mode SECURED, access lists let the members of the management groups write the settings files. As long as they
-// can do this, the file SETTINGS_NOTE_FILE must exist, which this test calls the note. It contains copies of some
-// settings. The programs of this system that run as root use these copies, because the members cannot change them (see
-// common/SettingsNote.h).
+// In the mode SECURED, the members of the management groups can write the settings files. During this time, a note must
+// exist: a file with copies of some settings. Only root can change these copies (see common/SettingsNote.h).
 TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
 {
     const auto readAccessLists = [] {

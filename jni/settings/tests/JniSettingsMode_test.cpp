@@ -19,8 +19,8 @@ constexpr char RESTORE_MANAGEMENT_GROUPS[] = "cp /tmp/group /etc/group";
 
 TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
 {
-    // Each digit is the next mode. The host has mode 1 at the start. So the sequence contains each of the 36 changes
-    // from one of the six modes to another mode, or to the same mode.
+    // Each digit is the next mode. The sequence begins in mode 1, and contains all 36 changes from one of the six modes
+    // to another mode or to the same mode.
     constexpr std::string_view SEQUENCE = "121314151622324252633435364454655661";
     int from = LOCAL;
     for (const char digit : SEQUENCE) {
@@ -45,8 +45,8 @@ TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
 
 TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
 {
-    // EXPECT_EXIT() runs sendSignalDuringStopScript() in a new process. To change the mode, the native first runs the
-    // script that stops the services. This script now needs two seconds, and the signal arrives during this time.
+    // EXPECT_EXIT() runs this function in a new process. The signal arrives while the native runs the script that stops
+    // the services, which now needs two seconds.
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process with a Java VM cannot be forked
     const std::string stopScript = STOP_VOREVUZAD;
     const auto sendSignalDuringStopScript = [&] {
@@ -82,7 +82,7 @@ TEST_F(ManagementMode, SettingsBesidesModeAreStoredAndRestartServices)
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "ClientOperationMode"), "locked") << "this means NOT_MODIFIABLE";
 
     // In the mode MANAGING, other hosts do not manage this host. So the native ignores the address of the management
-    // host, even if it is null, and the flag that excludes this host from management.
+    // host, and the flag that excludes this host from management.
     EXPECT_EQ(setMode(mode.set("mode", MANAGING).set("mgmtHostAddress", nullptr)), RM_STATUS_OK);
     EXPECT_EQ(readMode(), Java(JavaList{MANAGING, READ_ONLY, NOT_MODIFIABLE, AGENT_PORT, "", !EXCLUDED}));
 }
@@ -115,14 +115,13 @@ TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
     testChangeWithJavaExceptions("JniSetManagementMode", createMode(FULL), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
 }
 
-// In this test, the call that begins secure management stores the new settings, but fails to give the management groups
-// access to the settings files. It must restart the services nevertheless, because the running agent would still accept
-// changes without a login. A second call would not restart them: it would find no difference between the old and the
-// new settings, and would only give the groups access.
+// The native stores the mode SECURED, but fails to give the management groups access to the settings files. It must
+// still restart the services, because the running agent would accept changes without a login. A second call would find
+// no difference in the settings, and not restart them.
 TEST_F(ManagementMode, ServicesRestartEvenIfManagementGroupsGetNoAccess)
 {
-    // In the mode SECURED, the members of the management groups can write the settings files. Replace the program that
-    // gives them this access by a program that fails. This changes only the simulated host.
+    // Replace the program that gives the management groups access to the settings files by a program that fails. This
+    // changes only the simulated host.
     runShell("mount --bind /bin/false /usr/bin/setfacl");
     EXPECT_EQ(setMode(createMode(SECURED)), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(takeStartedScripts(), RESTART);
@@ -170,8 +169,8 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
         return status;
     };
 
-    // In the mode SECURED, the access lists of the files must contain the management groups. Only root can change these
-    // lists. So the native must fail, although each user can write the settings files now.
+    // The mode SECURED adds the management groups to the access lists of the files, which only root can do. So the
+    // native must fail, although each user can write the files.
     runShell("chmod 666 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
     const std::string settingsWithoutAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(SECURED)), RM_STATUS_ERROR_WRITING_FILE);
@@ -182,8 +181,8 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
     EXPECT_EQ(readModeSettings(), getExpectedSettings(MANAGED));
     runShell("chmod 660 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
 
-    // Now the access lists contain the management groups. In the mode LOCAL, they must not contain the groups. Only
-    // root can remove the groups from the lists, so the member cannot change to this mode.
+    // In the mode LOCAL, the access lists must not contain the management groups. Only root can remove these groups, so
+    // the member cannot change to this mode.
     ASSERT_EQ(setMode(createMode(SECURED)), RM_STATUS_OK);
     const std::string settingsWithAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(LOCAL)), RM_STATUS_ERROR_WRITING_FILE);
@@ -195,9 +194,8 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
     EXPECT_TRUE(groupsHaveAccess());
 }
 
-// The settings files can contain a combination of values that belongs to no mode. Then the native that reads the mode
-// reports one mode, but the native that changes the mode assumes that a different mode is in force. The purpose of this
-// difference is not known. The test only makes sure that the natives still behave like this.
+// If the settings belong to no mode, the natives that read and change the mode assume different modes. The purpose of
+// this difference is not known. The test only makes sure that it remains.
 //
 // The services show which old mode the second native assumes: they do not restart if the new mode is the same.
 TEST_F(ManagementMode, ReadAndChangeAssumeDifferentModesForInvalidSettings)
@@ -271,8 +269,8 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
 
 TEST_F(ManagementMode, ReportsPortThatCannotBeStored)
 {
-    // The files with locks are in a folder of their own. If this folder is read-only, the TCP port of the agent
-    // cannot be stored. The other settings can be stored, because they are written without a lock.
+    // The TCP port of the agent cannot be stored if the folder with the locks is read-only. The other settings are
+    // written without a lock.
     const std::string lockDirectory = FLOCK_SEMAPHORE_DIRECTORY;
     runShell("mkdir -p " + lockDirectory + " && mount -t tmpfs -o ro tmpfs " + lockDirectory);
     EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", 24000)), RM_STATUS_ERROR_WRITING_FILE);

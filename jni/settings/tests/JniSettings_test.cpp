@@ -192,8 +192,7 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     const Java defaults = JavaList{DEFAULT_PORT, "rero", "rero", "root/dovove"};
     EXPECT_EQ(readCredentials(), defaults);
 
-    // Store credentials while the natives print traces. testChangeWithJavaExceptions() calls the native several times,
-    // and the last call succeeds. Names and passwords can have 63 characters, so this user name is shortened.
+    // Store credentials while the natives print traces. The user name is shortened to 63 characters.
     // createCredentials() adds the TCP port 40000 and the namespace "root/other".
     const std::string user(63, 'u'), password = "s3cret" + std::string(57, '!');
     callNative("JniSetJniDebugMode", {TRACES_ON});

@@ -30,9 +30,8 @@ protected:
         return started;
     }
 
-    // Calls the native repeatedly, and lets each Java method that it calls throw an exception in turn. These calls must
-    // fail, and must change neither the files nor the services. In the last call, no method throws an exception. This
-    // call must succeed, so the native has made its change when this function returns.
+    // Lets each Java method that the native calls throw an exception in turn. The native must then change neither the
+    // files nor the services. The last call has no exception, and must succeed.
     static void testChangeWithJavaExceptions(const char* native, const Java& argument, std::vector<const char*> files)
     {
         const auto readState = [&] {

@@ -2,9 +2,8 @@
 // test process has to start a Java VM.
 #pragma once
 
-// While an object of this class exists, this process can take only `stepsBeforeKill` steps. A step is an attempt to
-// replace a file, to remove a file or to start a program. All further steps fail with EIO, so the host looks as if the
-// process had been killed.
+// While an object of this class exists, this process can take only `stepsBeforeKill` steps. A step replaces a file,
+// removes a file or starts a program. All further steps fail with EIO.
 class SimulatedKill {
 public:
     explicit SimulatedKill(int stepsBeforeKill);

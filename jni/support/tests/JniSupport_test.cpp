@@ -16,8 +16,8 @@ static_assert(std::string_view(
                   Method<ArrayOf<Object<"Phase">>(Wwn, jboolean, jlong, String, ArrayOf<IntArray>)>::SIGNATURE.text) ==
               "(LWwn;ZJLjava/lang/String;[[I)[LPhase;");
 
-// An argument must have the same width as the parameter, and both must be integers, or both floating-point numbers. So
-// a uint32_t can be passed as a jint. The compiler must reject all other arguments in this list.
+// An argument must have the same width as the parameter, but can be signed or unsigned. Integers and floating-point
+// numbers must not be mixed.
 static_assert(std::is_convertible_v<uint32_t, Argument<jint>> && !std::is_convertible_v<uint16_t, Argument<jint>> &&
               !std::is_convertible_v<size_t, Argument<jint>> && !std::is_convertible_v<int, Argument<jboolean>> &&
               !std::is_convertible_v<float, Argument<jint>> && !std::is_convertible_v<jobject, Argument<String>>);
@@ -101,9 +101,8 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
     for (const auto& row : rows)
         EXPECT_EQ(run(row.body), row.expectedCode) << row.title;
 
-    // The options of a native method can replace the codes that it returns after some failures. noObjectCode is only
-    // for objects that the VM could not create, and noMemoryCode for missing memory. failureResult replaces the code of
-    // any failure.
+    // The options of a native can replace these codes. noObjectCode is only for objects that the VM could not create,
+    // and noMemoryCode for missing memory. failureResult replaces all codes.
     constexpr jint OTHER_CODE = 35;  // any code that no failure has by default
     EXPECT_EQ(run(createWithNegativeCapacity, {.noObjectCode = OTHER_CODE}), OTHER_CODE);
     EXPECT_EQ(run(callMethodOfNull, {.noObjectCode = OTHER_CODE}), BRIDGE_NO_OBJECT);
@@ -266,11 +265,11 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 
 TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 {
-    // Each Java object that a native uses needs a local reference, and the VM limits their number. The fixture checks
-    // at the end of the test whether the VM has printed a warning about too many references.
+    // Java objects need local references, and the VM limits their number. At the end of the test, the fixture checks
+    // whether the VM has printed a warning about this.
     const jint code = run([](NativeJava& java) {
-        // Fill a list with names. Each name contains its index in its first two bytes. For the indexes 0, 3, 6 and so
-        // on, the function returns null, which is not added to the list.
+        // Fill a list with names that contain their index. For each third index, the function returns null, which is
+        // not added to the list.
         constexpr int INDEX_COUNT = 3000, NAME_COUNT = 2000;
         const auto list = java.wrapList(createList(java));
         list.createAndInsertElements(INDEX_COUNT, [&](size_t i) {
@@ -399,12 +398,11 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
 
 TEST_F(JniSupport, PassesAttributesToJavaMethod)
 {
-    // An attribute consists of a tag and a value. AttributeSetter passes attributes to a Java method. In this test, the
-    // method belongs to the class PrintWriter, so the test can compare the printed text.
+    // AttributeSetter passes attributes to a Java method. This test uses a method of PrintWriter, because the printed
+    // text can be compared.
     //
-    // An attribute with an incomplete value counts as missing. The method then receives a default. For example,
-    // row::number(SHORT, -1) describes an argument that comes from the attribute SHORT, and has the default -1. The
-    // default of a text is "Unknown", unless row::text() receives another one.
+    // If the value of an attribute is incomplete, the method receives a default: for row::number(SHORT, -1), this is
+    // -1. The default of a text is "Unknown", unless row::text() receives another one.
 
     // The tags of the attributes. The value of SHORT has fewer bytes than a number. The length of CUT is 9, but the
     // block ends after the first byte of its value.

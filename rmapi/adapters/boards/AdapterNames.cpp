@@ -62,11 +62,8 @@ RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_
     return checkEnoughBytesWereRead(status, region, length);
 }
 
-// Reads a region of an SLI-3 adapter with BFS_ReadConfigRegion(), after another function has failed. failedCall is the
-// name of that other function, for the trace. Returns true if the region was read.
-//
-// Do not call this function for SLI-4 adapters: BFS_ReadConfigRegion() would only repeat the driver call of
-// readRegion().
+// Reads a region of an SLI-3 adapter with BFS_ReadConfigRegion(), after `failedCall` has failed. Returns true if the
+// region was read. For SLI-4 adapters, this would only repeat the driver call of readRegion().
 bool readRegionAfterFailedCall(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
@@ -179,9 +176,8 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
 
 namespace {
 
-// A mailbox that contains the names of a port and its hard addresses. The caller reads the mailbox from the adapter,
-// changes the names or the addresses, and writes the mailbox back. Only ChangeAdapterWWN() uses this class, so the
-// traces begin with the name of this function.
+// A mailbox with the names and the hard addresses of a port. The caller reads the mailbox, changes it, and writes it
+// back. The traces name ChangeAdapterWWN(), the only user of this class.
 class NvMailbox {
 public:
     explicit NvMailbox(int board) : m_board(board), m_sli4(RizIsSli4(board)) {}
@@ -265,8 +261,8 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     return static_cast<RM_STATUS>(result);
 }
 
-// Puts the adapter into a state (KDL_ENV_*), and then waits for half a second before the caller sends the next command.
-// The two texts name the state in the traces "Failed to put HBA ..." and "Board is in ... mode".
+// Puts the adapter into a state (KDL_ENV_*), and waits for half a second before the next command. The two texts name
+// the state in the traces.
 RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char* failureText, const char* successText)
 {
     constexpr uint32_t PAUSE_BEFORE_NEXT_COMMAND_US = 500'000;
@@ -326,8 +322,8 @@ RM_STATUS restartWithoutSelfTest(int board)
     return status;
 }
 
-// Waits until a restarted adapter accepts commands, but at most 100 seconds. After that time, the caller sends its next
-// command in any case, and reports the failure of this command if the adapter is still not ready.
+// Waits until a restarted adapter accepts commands, but at most 100 seconds. If the adapter is still not ready, the
+// next command of the caller fails.
 void waitUntilReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
@@ -347,8 +343,7 @@ void waitUntilReady(int board)
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] waittime spent=%d (x100 ms). Calling MBX_WRITE_VOLATILE...\n", waits);
 }
 
-// Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names, which `parameters` contains.
-// `environment` changes the state of the adapter. Its class is named after dumps, which need such a state, too.
+// Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names from `parameters`.
 RM_STATUS restartAndWriteVolatileNames(int board, DumpEnvironment& environment, NvMailbox& parameters)
 {
     trace(TRACE_ADAPTER,

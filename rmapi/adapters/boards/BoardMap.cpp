@@ -81,11 +81,11 @@ struct OpenCounts {
 
 // Counts the users of each handle. issueMgmtCmdMutex guards this map.
 //
-// The library of an adapter's vendor can return the same handle for each open call. Some libraries then make the handle
-// invalid at the first close call. Others expect one close call for each open call. So nothing is closed before the
-// last user has finished, and then the handle is closed as often as it was opened.
+// HBA_OpenAdapter() can return the same handle several times. Some vendor libraries make it invalid at the first close
+// call, others expect one close call for each open call. So only the last user closes the handle, as often as it was
+// opened.
 //
-// A forked child starts with an empty map. It does not close the handles that its parent process has opened.
+// A forked child starts with an empty map, because it must not close the handles of its parent.
 static ProcessWide<std::map<HBA_HANDLE, OpenCounts>, AfterFork::Recreate> gOpenCounts;
 
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
@@ -225,10 +225,8 @@ static ListedPort readPortFromHbaApi(int index)
     return listed;
 }
 
-// Reads all ports that the HBA API lists. If some data cannot be read, tries again.
-//
-// A second attempt is also necessary if an entry has no adapter name. The entry never gets a name. But when
-// GetNumberOfHbaAdapters() is called again, it adds a new entry for the same adapter at the end of the list.
+// Reads all ports that the HBA API lists. If an entry has no adapter name, the next call of GetNumberOfHbaAdapters()
+// adds a new entry for the same adapter. So a second attempt helps.
 static std::vector<ListedPort> readPortsFromHbaApi()
 {
     std::vector<ListedPort> ports;

@@ -1,9 +1,7 @@
-// The board map: the list of local ports. It connects the board number of the driver library with the WWPN of the port,
-// and with its index in the HBA API.
+// The board map: the list of local ports, with their board numbers, their WWPNs and their indexes in the HBA API.
 //
-// The map contains the board numbers 0 to 255. Numbers from 256 are functions of converged adapters. These functions
-// are not in the map, but in the list of converged adapters (CRizCNAMgmt in rmapi/cna/model).
-// Most lookups below accept both kinds of numbers.
+// Board numbers from 256 are functions of converged adapters. They are not in this map, but in CRizCNAMgmt
+// (rmapi/cna/model). Most lookups below accept both kinds of numbers.
 #pragma once
 
 #include "RmStorage.h"
@@ -41,11 +39,10 @@ BoardPciInfo getBoardPciInfo(int board);
 
 // ---- Building the map
 //
-// When the library starts, it calls the next four functions in this order. Nothing may acquire the semaphore of a port
+// The library calls the next four functions in this order when it starts. Nothing may acquire the semaphore of a port
 // before createHbaSemaphore() has returned. The map does not change afterwards, so threads read it without a lock.
 //
-// A port that is missing in the map remains unknown until the process ends. So these functions try up to three times to
-// read the list of ports and their names.
+// A port that is missing in the map remains unknown until the process ends. So failed reads are repeated.
 
 // Loads the library of the HBA API, unless this process has already loaded it. Returns RM_STATUS_OK or RM_STATUS_ERROR.
 RM_STATUS loadHbaLibrary();
@@ -66,11 +63,8 @@ void discardBoardMapAfterFork();
 
 // ---- Lookups
 //
-// The functions that return a board number or an index return -1 if the port is not found.
-//
-// The driver can give the board number of a port to another port (NumberOwners.h). Then these functions do not find the
-// original port by its name any more, so that a caller does not write to the wrong port. If a port gets a new name, the
-// map keeps the old name.
+// The functions that return a board number or an index return -1 if the port is not found, or if its board number now
+// belongs to another port (NumberOwners.h). If a port gets a new name, the map keeps the old name.
 
 // Returns the number of boards in the map.
 uint32_t RizGetDovoveBoardCount();
@@ -98,11 +92,11 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle);
 int CloseLocalAdapter(HBA_HANDLE handle);  // always returns RM_STATUS_OK
 constexpr int FIND_BY_PORT_NAME = 1;
-// Finds an adapter, and opens it. If `mode` is FIND_BY_PORT_NAME, `name` is the name of a port. Otherwise it is a node
-// name. Then the function acquires the semaphore of each port, one after the other, to read the node names.
+// Finds an adapter by a port name (FIND_BY_PORT_NAME) or else by a node name, and opens it. To find a node name,
+// acquires the semaphore of each port.
 HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = FIND_BY_PORT_NAME);
-// Opens the adapter of a port. In spite of its name, RizHbaNameToHbaApiBrdNum() returns a handle, and not a board
-// number. For an NIC or iSCSI port, opens the FCoE port of the same adapter.
+// Opens the adapter of a port, and returns its handle. For an NIC or iSCSI port, opens the FCoE port of the same
+// adapter.
 HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);
 uint32_t GetNumberOfHbaAdapters();
 
@@ -130,9 +124,8 @@ private:
 
 // Returns the number of ports in the board map plus the number of functions of converged adapters.
 uint32_t GetLocalDovovePortCount();
-// Lists the board numbers of all local ports, including functions of converged adapters. Before the call, *count is the
-// capacity of the list; after the call, it is the number of ports. Returns RM_STATUS_ERROR_MORE_DATA if the list is too
-// small.
+// Lists the board numbers of all local ports, including functions of converged adapters. *count is the capacity of the
+// list, and receives the number of ports. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small.
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
 // ---- Properties of a port
@@ -177,14 +170,13 @@ uint32_t PrintRizBoardTable();
 
 // ---- Processes
 
-// Returns the process id of a running program, or 0 if it is not running. If isDaemon is set, only a child of process 1
-// is considered. The name of the caller appears in the log.
+// Returns the process id of a running program, or 0. If isDaemon is set, finds only children of process 1. `caller`
+// appears in the log.
 int findProcess(const char* name, const char* caller, bool isDaemon = false);
 // Returns the process id of the management service for converged adapters, or 0.
 int GetDizaPid();
 // Returns the process id of the daemon that replies to remote requests, or 0.
 int GetAdmServerPid();
-// Operation 0 creates the list of converged adapters (CRizCNAMgmt) again. Operation 1 stores the number of functions of
-// all converged adapters in *out. "Diza" is the name of the management service for these adapters. In spite of its
-// name, this function does not contact the service.
+// Operation 0 creates the list of converged adapters (CRizCNAMgmt) again. Operation 1 stores the number of their
+// functions in *out. In spite of its name, this function does not contact "Diza", the management service.
 RM_STATUS SynchWithDiza(int operation, int* out);

@@ -113,8 +113,8 @@ int ValidateWwn(const HBA_NAME* name)
     }
 }
 
-// An FCoE chip has two channels, one for each port of its adapter. Channel 1 belongs to the port with the number "1",
-// and channel 0 to the other port. The function also returns 0 if the number cannot be read.
+// Returns the port's channel on an FCoE chip: 1 for the port with the number "1", and 0 for the other port or an
+// unknown number.
 int GetHbaChannelNumber(int board)
 {
     KdlVpdInfo vpd;

@@ -37,8 +37,7 @@ int GetAdmServerPid()
     return pid;
 }
 
-// "Diza" is the name of the management service for converged adapters. In spite of its name, SynchWithDiza() does not
-// contact the service. It creates the list of converged adapters again, or counts their PCI functions.
+// In spite of its name, this function does not contact "Diza", the management service for converged adapters.
 RM_STATUS SynchWithDiza(int operation, int* out)
 {
     constexpr int RECREATE_LIST = 0;

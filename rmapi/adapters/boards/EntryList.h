@@ -1,7 +1,5 @@
-// Reads lists whose length the caller does not know in advance. Many functions of the driver library, the HBA API and
-// this project fill a record that ends with a list of entries. Before such a call, the count in the record is the
-// capacity of the list. After the call, it is the number of entries or, if the list was too small, the capacity that
-// the call needs.
+// Reads lists of unknown length from the driver library, the HBA API or this project. Before the call, the count in the
+// list is its capacity. Afterwards it is the number of entries, or the required capacity if the list was too small.
 #pragma once
 
 #include <cstdlib>
@@ -36,11 +34,10 @@ EntryList<List> makeEntryList(uint32_t List::*count, uint32_t capacity)
     return list;
 }
 
-// Reads a whole list. Calls read(list) with a list of the given capacity. If read() fails because the list is too
-// small, calls read() once more with a list of the size that read() has requested.
+// Reads a whole list. Calls read(list) with the given capacity, and once more if read() requests a larger list.
 //
-// Returns the list of the last call, or null if there is not enough memory. The result of the last call is stored in
-// result; 0 means success. After a success, the count is never larger than the capacity.
+// Returns null if there is not enough memory. `result` receives the result of the last call; 0 means success. After a
+// success, the count is never larger than the capacity.
 template <typename List, typename Result, typename Read>
 EntryList<List> readEntryList(uint32_t List::*count, uint32_t capacity, Result& result, Read read)
 {

@@ -1,15 +1,12 @@
 // Identifies the family of an adapter by its PCI ids and, for some adapters, by its chip.
 //
-// A family code is the PCI device id of one adapter model that stands for the whole family. Some families have
-// additional codes for blades, and for adapters with two channels or several functions. The code 0 means that the
-// family is unknown.
+// A family code is the PCI device id of one model of the family. Some families have additional codes for blades, and
+// for adapters with two channels or several functions. 0 means that the family is unknown.
 //
-// The functions whose names begin with "is" or "Is" return 1 for yes and 0 for no. They also return 0 if the ids cannot
-// be read.
+// The functions whose names begin with "is" or "Is" return 1 for yes. 0 means no, or that the ids cannot be read.
 //
-// The following table lists the families, the oldest one first. SLI-3 adapters support only mailbox commands. SLI-4
-// adapters also support configuration commands (rmapi/adapters/commands). "Service" means that the management service
-// carries out the commands (rmapi/cna).
+// The following table lists the families, the oldest one first. "Service" means that the management service carries out
+// the commands (rmapi/cna).
 //
 //     Draxil, Oskelt          Fibre Channel    2 Gbit/s         SLI-3
 //     Kettir, Ombrel          Fibre Channel                     SLI-3
@@ -42,16 +39,15 @@ struct PciIds {
     uint8_t singleFunction;
 };
 
-// Finds the family of an adapter. The board number must be less than 256. If the device id is not enough to find the
-// family, the function sends commands to the adapter. So prefer AdapterFamily() (BoardMap.h), which stores the result.
-// Sets family to 0 if the adapter belongs to no known family.
+// Finds the family of an adapter, or sets family to 0. The board number must be less than 256. Prefer AdapterFamily()
+// (BoardMap.h), which stores the result, because this function can send commands to the adapter.
 RM_STATUS readFamily(int board, uint32_t& family);
 // Returns the family code, or 0 if the family is unknown or cannot be read.
 uint32_t GetAdapterFamily(int board);
 // Reads the id of the adapter's chip. Returns 0 if it cannot be read.
 uint16_t ReadJedecID(int board);
-// Reads the size of the adapter's memory, and the 32-bit word that the adapter stores after this size. The meaning of
-// the second word is not known. Returns 0, or the status of DumpMemory().
+// Reads the size of the adapter's memory, and the next 32-bit word, whose meaning is not known. Returns 0, or the
+// status of DumpMemory().
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second);
 
 // Reads the PCI ids of a board from its configuration space. Returns KDL_OK, or the status of the driver library.
@@ -60,8 +56,7 @@ int readPciIds(int board, PciIds& ids);
 int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                   uint8_t* revision, uint8_t* singleFunction);
 // Returns the PCI ids from the inventory, also for functions of converged adapters. If the inventory does not have
-// them, reads the configuration space. Returns 0, -1 for a null pointer, or another status if the ids cannot be read.
-// Writes the ids only after a success.
+// them, reads the configuration space. Returns 0 after a success.
 int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
               uint8_t* revision, uint8_t* singleFunction);
 // Like GetPciIds(). Returns true if the ids are known.
@@ -72,10 +67,9 @@ bool getOrReadPciIds(int board, PciIds& ids);
 struct PcieConfigRecord {
     uint8_t bytes[316];
 };
-// Fills the record from the first bytes of a board's configuration space. The length must be a multiple of 4 from 64 to
-// 4096. The record contains PCI capabilities only if length is at least 256, and extended capabilities only if length
-// is at least the size of the record. Returns RM_STATUS_ERROR_INVALID_ARG for a wrong length or a null pointer, and
-// RM_STATUS_ERROR if the configuration space has no list of capabilities.
+// Fills the record from the first `length` bytes of a board's configuration space: a multiple of 4 from 64 to 4096. PCI
+// capabilities need at least 256 bytes, and extended capabilities at least the size of the record. Returns
+// RM_STATUS_ERROR if there is no list of capabilities.
 int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config, uint32_t length);
 // Reads the PCI Express link control register (lower 16 bits) and the link status register (upper 16 bits). Returns
 // RM_STATUS_OK, or RM_STATUS_ERROR if they cannot be read.
@@ -172,8 +166,8 @@ uint32_t findSilvarFamily(const PciIds& ids);
 // Returns 1 for the numbers 0 to 255. The driver library uses them for FC and FCoE ports. Larger numbers are NIC and
 // iSCSI functions of converged adapters.
 int isFCorFCoEAdapterByBoardNum(int board);
-// In spite of its name, IsDrusselUsingBoardNum() is not only for the family Drussel. It returns 1 for all ports in the
-// list of converged adapters (CRizCNAMgmt), and for all other ports of the families Drussel, Brondel and Morvane.
+// In spite of its name, returns 1 for all ports in the list of converged adapters (CRizCNAMgmt), and for all Bandcore
+// adapters.
 int IsDrusselUsingBoardNum(int board);
 // Returns 1 for the ports of all converged adapters, and not only for the family Drussel.
 int IsDrusselUsingHbaName(HBA_NAME port);
@@ -198,7 +192,6 @@ int isZevudePlus(int board);
 int isDirezovCnaUsingBoardNum(int board);
 int isDirezovFCoEUsingBoardNum(int board);
 
-// Reads count bytes of a port's PCI configuration space, from the given offset. Acquires the semaphore of the port, and
-// returns the status of AdapterLock if this fails, for example RM_STATUS_ERROR_INVALID_HANDLE if the port is not local.
-// Returns RM_STATUS_ERROR if the bytes cannot be read.
+// Reads a part of a port's PCI configuration space. Returns the status of AdapterLock if the semaphore of the port
+// cannot be acquired, and RM_STATUS_ERROR if the bytes cannot be read.
 RM_API RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int unused, int offset, int count);

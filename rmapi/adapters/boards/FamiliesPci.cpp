@@ -155,8 +155,8 @@ static constexpr Place EXTENDED_CAPABILITIES[] = {
     {PCI_EXT_CAP_ID_PWR, 300, 12},
 };
 
-// Copies the capability at this offset into the record, if the record has a place for it. The offsets in the adapter's
-// list of capabilities can be wrong. So the copy ends at the end of the configuration space.
+// Copies the capability at this offset into the record, if there is a place for it. An adapter can report wrong
+// offsets, so the copy must not exceed the configuration space.
 template <size_t N>
 static void copyCapability(const Place (&places)[N], const ConfigSpace& space, uint32_t offset,
                            PcieConfigRecord* record)
@@ -232,8 +232,7 @@ int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus)
 
 static constexpr char DRIVER_DIR[] = "/sys/bus/pci/drivers/frfc";
 
-// Reads the WWPN of a SCSI host from sysfs, as a text such as "0x10000002d0f00001". The path of the file depends on the
-// version of the kernel. Returns an empty text if there is no such file.
+// Reads the WWPN of a SCSI host, such as "0x10000002d0f00001". The path in sysfs depends on the version of the kernel.
 static std::string readPortName(const fs::path& function, const std::string& host)
 {
     const fs::path paths[] = {
@@ -249,8 +248,7 @@ static std::string readPortName(const fs::path& function, const std::string& hos
     return name;
 }
 
-// Returns true if the port with this WWPN belongs to a PCI function. The parameter functionFolder is the folder of the
-// PCI function in sysfs. It contains a folder such as "host3" for each port.
+// Returns true if the port with this WWPN belongs to the PCI function with this folder in sysfs.
 static bool hasPort(const fs::path& functionFolder, const std::string& portName)
 {
     const auto names = listDirectory(functionFolder.c_str());

@@ -67,9 +67,8 @@ RM_STATUS HbaApiPort::status() const
     return *m_semaphore ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// Calls read(). If the data are stale, refreshes them and calls read() once more. If the data are still stale after
-// that, acceptsStaleData() decides whether the caller can use them. One of the trace numbers later appears in a trace,
-// and says how the read operation ended.
+// Calls read(), and once more after a refresh if the data are stale. acceptsStaleData() decides whether the caller can
+// use data that are still stale.
 template <typename Read, typename AcceptsStaleData>
 RM_STATUS HbaApiPort::readAndRefreshIfStale(TraceNumbers numbers, Read read, AcceptsStaleData acceptsStaleData)
 {

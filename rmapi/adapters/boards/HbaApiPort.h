@@ -6,9 +6,8 @@
 
 #include "rmapi/adapters/boards/BoardMap.h"
 
-// Reads the state of a port (HBA_PORTSTATE_*), and does not acquire the semaphore of the port. Returns
-// RM_STATUS_ERROR_INVALID_HANDLE if the adapter cannot be opened, and RM_STATUS_ERROR if the HBA API does not list the
-// port or has no usable data. Stale data are usable if they contain the name of the port.
+// Reads the state of a port (HBA_PORTSTATE_*) without its semaphore. Stale data are accepted if they contain the name
+// of the port. Returns RM_STATUS_ERROR_INVALID_HANDLE if the adapter cannot be opened.
 RM_STATUS readPortState(int board, uint32_t& state);
 
 // Holds the semaphore of a port. Each step is traced with the name of the caller. The handle appears only in the trace,
@@ -21,8 +20,8 @@ public:
     PortSemaphore& operator=(const PortSemaphore&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // Sets the trace number. It says how the work of the caller has ended, and appears in the trace when the semaphore
-    // is released, for example as "releaseHbaSemaphore(5)". `separator` is a blank or an empty text before "(5)".
+    // Sets the number that tells in the trace how the work of the caller has ended, for example
+    // "releaseHbaSemaphore(5)". `separator` is the text before "(5)".
     void setTraceNumber(int number, const char* separator)
     {
         snprintf(m_traceNumber, sizeof m_traceNumber, "%s(%d)", separator, number);
@@ -35,14 +34,12 @@ private:
     bool m_isHeld;
 };
 
-// Reads the data of a port through the HBA API. Holds the semaphore of the port during the lifetime of the object. If
-// the HBA API reports that its data are stale, refreshes them and reads them once more.
+// Reads the data of a port through the HBA API, and refreshes them if they are stale. The object holds the semaphore of
+// the port.
 class HbaApiPort {
 public:
-    // The last two arguments appear only in the trace when the semaphore is released, for example as
-    // "buildPortStatistics: calling releaseHbaSemaphore (3)". `caller` is the name of the calling function.
-    // traceSeparator is the text before "(3)": in this example a blank. The number says how the last read operation has
-    // ended.
+    // The last two arguments appear only in the trace, for example as "buildPortStatistics: calling releaseHbaSemaphore
+    // (3)". traceSeparator is the text before "(3)": in this example a blank.
     HbaApiPort(const HBA_NAME& port, const char* caller, const char* traceSeparator = "");
 
     // Returns RM_STATUS_ERROR_NOT_FOUND if the HBA API does not list the port, and RM_STATUS_ERROR_HBA_BUSY if the
@@ -50,8 +47,8 @@ public:
     RM_STATUS status() const;
     HBA_HANDLE handle() const { return m_adapter.handle(); }
 
-    // These functions return RM_STATUS_OK, or the status of the HBA API. If the data are still stale after the refresh,
-    // the functions for port attributes and for statistics accept them. The function for adapter attributes fails.
+    // These functions return the status of the HBA API. If the data are still stale after the refresh, only the
+    // function for adapter attributes fails.
     RM_STATUS read(HBA_ADAPTERATTRIBUTES& attributes);
     RM_STATUS read(HBA_PORTATTRIBUTES& attributes);
     RM_STATUS read(HBA_PORTSTATISTICS& statistics);
@@ -59,8 +56,7 @@ public:
     RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);
 
 private:
-    // The numbers for PortSemaphore::setTraceNumber(): one for each way in which a read operation can end. Each read()
-    // function and readNamed() have their own numbers, and some of them use the same number for two failures.
+    // The numbers for PortSemaphore::setTraceNumber(): one for each way in which a read operation can end.
     struct TraceNumbers {
         int secondReadFailed;  // after the refresh
         int dataStillStale;    // also after the refresh

@@ -1,9 +1,6 @@
 // Stores a value that is read from an adapter only once. If reading fails, the next caller tries again:
 //
-//     ReadResult<PciIds> GetOrReadPciIds() { return m_ids.getOrRead([&](PciIds& ids) { return readIds(m_board, ids);
-//     }); }
-//
-//     const ReadResult<PciIds> ids = port.GetOrReadPciIds();
+//     const ReadResult<PciIds> ids = m_ids.getOrRead([&](PciIds& result) { return readIds(m_board, result); });
 //     if (!ids)
 //         return ids.status;
 #pragma once
@@ -36,8 +33,8 @@ public:
     // Returns null if the value has not been read yet.
     const T* getIfCached() const { return m_value.load(std::memory_order_acquire); }
 
-    // Returns the stored value. If there is none, calls read(value), and stores the value if read() returns
-    // RM_STATUS_OK. Several threads can call read() at the same time; all of them get the value that is stored first.
+    // Returns the stored value, or reads and stores it. Several threads can call read() at the same time; all of them
+    // get the value that is stored first.
     template <typename Read>
     ReadResult<T> getOrRead(Read read)
     {
@@ -59,13 +56,11 @@ private:
     std::atomic<const T*> m_value{nullptr};
 };
 
-// Finds out whether an adapter supports a command. Calls sendCommand(), which sends the command and returns its status.
+// Finds out whether an adapter supports the command that sendCommand() sends. Firmware rejects unknown commands with
+// different codes. So a command also counts as not supported if the adapter rejects it three times.
 //
-// Firmware rejects unknown commands with different codes. So the command counts as not supported if its status is one
-// of RM_STATUS_ERROR_..._NOT_SUPPORTED, or if the adapter rejects it three times.
-//
-// Returns RM_STATUS_OK and the result in isSupported. If the adapter does not reply, returns the reason, such as
-// RM_STATUS_ERROR_MAILBOX_BUSY. Then it is still unknown whether the adapter supports the command.
+// Returns RM_STATUS_OK if the result is known. If the adapter does not reply, returns the reason, such as
+// RM_STATUS_ERROR_MAILBOX_BUSY.
 template <typename SendCommand>
 [[nodiscard]] RM_STATUS checkSupportBySendingCommand(bool& isSupported, SendCommand sendCommand)
 {

@@ -10,12 +10,11 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Finds the board number of a local port, and checks whether the port supports a feature (FEATURE_* in RmAttributes.h).
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the feature, and
-// RM_STATUS_ERROR_NOT_DOVOVE_PORT if it is not a local port.
+// Finds the board number of a local port that supports a feature (FEATURE_* in RmAttributes.h). Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED without the feature, and RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is not
+// local.
 //
-// If it is unknown whether the port supports the feature, the function succeeds. So the caller sends its command, and
-// the adapter rejects the command if the feature is missing.
+// Also succeeds if the feature cannot be checked. Then the adapter rejects the command of the caller if necessary.
 inline RM_STATUS findBoardWithFeature(uint32_t feature, const HBA_NAME& port, int& board)
 {
     constexpr uint32_t SUPPORTED = 1;
@@ -26,9 +25,8 @@ inline RM_STATUS findBoardWithFeature(uint32_t feature, const HBA_NAME& port, in
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
-// Checks that a port supports a feature (FEATURE_* in RmAttributes.h). Returns RM_STATUS_OK if the port supports the
-// feature, and statusIfMissing if it does not. If the feature cannot be checked, for example because the adapter is
-// busy, returns the reason.
+// Returns RM_STATUS_OK if a port supports a feature (FEATURE_* in RmAttributes.h), and statusIfMissing if it does not.
+// If the feature cannot be checked, returns the reason.
 inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
                                 RM_STATUS statusIfMissing = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
 {
@@ -38,8 +36,8 @@ inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
     return isSupported ? RM_STATUS_OK : statusIfMissing;
 }
 
-// Lists the board numbers of all ports that have the same serial number as the given port, including this port itself.
-// The serial numbers come from the inventory, so no command is sent to an adapter.
+// Lists the boards that have the same serial number as the given board, including this board. Sends no command to an
+// adapter.
 inline RM_STATUS findBoardsOfAdapter(int board, std::vector<int>& boards)
 {
     char ownSerial[64], otherSerial[64];

@@ -29,8 +29,7 @@ struct SysfsPort {
     uint32_t function = 0;  // the inode of the PCI function's folder, which identifies the PCI function
 };
 
-// The owner of a board number: the port that had this number when the board map was built. Also contains the result of
-// the last check whether the number still belongs to the owner.
+// The owner of a board number: the port that had this number when the board map was built.
 struct Owner {
     HBA_NAME originalName{};          // the WWPN when the map was built
     HBA_NAME lastName{};              // the WWPN that the driver has last reported for this port
@@ -47,8 +46,8 @@ struct Owner {
 Owner gOwners[MAX_BOARDS];
 // Each board has its own lock, because a check can take a long time if the port does not reply.
 std::mutex gOwnerLocks[MAX_BOARDS];
-// A thread of the parent process may have held one of these locks during fork(). This thread does not exist in the
-// child process, so nobody could unlock the lock. Therefore the child process creates new locks.
+// If a thread holds one of these locks during fork(), nobody can unlock it in the child process. So the child process
+// creates new locks.
 const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     for (std::mutex& lock : gOwnerLocks)
         new (&lock) std::mutex;
@@ -95,8 +94,8 @@ std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA
 // Says whether a board number still belongs to the port that had the number when the board map was built.
 enum class CheckResult { SamePort, AnotherPort, Unknown };
 
-// Checks whether a board number still belongs to its owner: the port that had the number when the board map was built.
-// currentName is the WWPN that the driver now reports for the number. If the owner is found, updates owner.sysfsPort.
+// Checks whether a board number still belongs to its owner. currentName is the WWPN that the driver now reports for the
+// number. If the owner is found, updates owner.sysfsPort.
 CheckResult checkOwnerOfNumber(Owner& owner, const HBA_NAME& currentName)
 {
     const auto isOwner = [&](const SysfsPort& port) {
@@ -116,8 +115,8 @@ CheckResult checkOwnerOfNumber(Owner& owner, const HBA_NAME& currentName)
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return CheckResult::SamePort;
     }
-    // None of the checks above has found the owner. So if sysfs contains the new name, the name belongs to another
-    // port. But if the PCI function of the owner is not known, the new name can also be that of the owner.
+    // The owner was not found, so a name in sysfs belongs to another port. But if the PCI function of the owner is
+    // unknown, this can also be its new name.
     const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
     const bool isFunctionOfOwnerKnown = owner.sysfsPort.function != 0;
     return isInSysfs && isFunctionOfOwnerKnown ? CheckResult::AnotherPort : CheckResult::Unknown;
@@ -128,8 +127,7 @@ CheckResult checkOwnerOfNumber(Owner& owner, const HBA_NAME& currentName)
 bool isLastCheckValid(const Owner& owner, uint64_t events, Clock::time_point now)
 {
     const bool wasFoundSinceLastEvent = events && events == owner.eventsWhenVerified;
-    // If the last check has not found the port, the next check takes place after a pause. Without this pause, each call
-    // could wait a long time for a driver that does not reply.
+    // Without this pause after a failed check, each call could wait a long time for a driver that does not reply.
     const bool isInPause = events == owner.eventsAtPause && now < owner.pauseEnd;
     return wasFoundSinceLastEvent || isInPause;
 }
@@ -175,8 +173,8 @@ bool verifyPortOfBoard(int board)
     // If the PCI function of the port is still unknown, the check is repeated after a pause, because sysfs may contain
     // the port by then.
     if (result == CheckResult::SamePort && owner.sysfsPort.function) {
-        // This member must be changed last, because it makes the others valid. If another thread calls fork() now, the
-        // child process gets an incomplete copy of `owner`. With the old number of events, it repeats the check.
+        // This member must be changed last, because it makes the others valid. If another thread calls fork() before
+        // this, the child process repeats the check.
         owner.eventsWhenVerified = events;
     } else {
         constexpr int PAUSE_FACTOR = 10;

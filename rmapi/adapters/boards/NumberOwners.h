@@ -1,19 +1,17 @@
 // Checks whether a board number still belongs to the port that had this number when the board map was built.
 //
-// The driver numbers all ports again when an adapter is added or removed, and when the driver is loaded again. Then a
-// board number can belong to another port. A new WWPN alone does not prove this, because the names of a port can be
-// changed. But a port keeps its PCI function, and sysfs contains the current WWPN of each PCI function.
+// The driver numbers all ports again when an adapter is added or removed, and when the driver is loaded again. A new
+// WWPN alone does not prove that the port is another one, because the names of a port can be changed. But a port keeps
+// its PCI function.
 //
-// So the PCI function of each port is stored when the board map is built, if sysfs contains the port. The check reads
-// the WWPN that the driver now reports for the board number, and compares:
+// So the PCI function of each port is stored with the board map. The check reads the WWPN that the driver now reports
+// for the board number, and searches for it in sysfs:
 //
 //     same port        The WWPN is still the one in the board map, or it belongs to the stored PCI function.
 //     another port     The WWPN belongs only to other PCI functions.
-//     unknown          The driver reports no WWPN, or sysfs does not contain the WWPN, or no PCI function is stored.
-//                      Then the result of the previous check remains valid.
+//     unknown          The WWPN or its PCI function is not known. The result of the previous check remains valid.
 //
-// If an adapter is replaced by another adapter in the same slot, sysfs contains a new entry for the new adapter. So the
-// new adapter counts as another port.
+// A new adapter in the same slot counts as another port, because it gets a new entry in sysfs.
 #pragma once
 
 #include <cstdint>

@@ -1,11 +1,9 @@
-// Reads the vital product data (VPD) of an adapter, and converts them into entries. The family of the adapter
-// determines where the data are stored.
+// Reads the vital product data (VPD) of an adapter, and converts them into entries.
 //
-// The raw data have the format of the PCI standard. They consist of resources. Each resource has a tag of 1 byte, a
-// length of 2 bytes, and its content. Two of the resources contain a list of keywords with their data.
+// The raw data consist of resources in the format of the PCI standard: a tag of 1 byte, a length of 2 bytes, and the
+// content, which can be a list of keywords.
 //
-// The converted data are a single list of entries. Each entry has a keyword of 2 bytes, a length of 1 byte, and the
-// text. A zero byte ends the list.
+// An entry has a keyword of 2 bytes, a length of 1 byte, and a text. A zero byte ends the list.
 #include "rmapi/adapters/boards/ProductData.h"
 
 #include <algorithm>
@@ -78,9 +76,8 @@ private:
         return m_in.ok();
     }
 
-    // Converts only the first keyword of the writable data. The text of its entry consists of hexadecimal digits. If a
-    // second keyword follows, the next call of convertResource() finds an unknown tag in its place, and ends the
-    // conversion.
+    // Converts only the first keyword of the writable data, into hexadecimal digits. A second keyword ends the
+    // conversion, because convertResource() finds an unknown tag in its place.
     bool convertFirstKeyword()
     {
         constexpr size_t CHARACTERS_PER_BYTE = 3;  // two digits and a blank
@@ -117,16 +114,16 @@ private:
 
 }  // namespace
 
-// Some adapters return the data as 32-bit numbers, so that the bytes of each group of four are reversed. Restores the
-// order if the first tag is at the end of the first group.
+// Restores the byte order if an adapter returns the data as 32-bit numbers: the first tag is then at the end of the
+// first number.
 static void correctVpdByteOrder(uint8_t* data, uint32_t length)
 {
     if (length >= 4 && data[0] != IDENTIFIER && data[3] == IDENTIFIER)
         SwapDataBlock(data, data, length);
 }
 
-// Converts the raw data in the buffer into a list of entries, which replaces them. `length` becomes the length of the
-// list. But if the list is shorter than the raw data, `length` keeps its value, and zeros follow the list.
+// Replaces the raw data in the buffer by a list of entries. If the list is shorter, `length` keeps its value, and zeros
+// follow the list.
 static RM_STATUS convertVpdToEntries(uint8_t* data, uint32_t& length, uint32_t capacity)
 {
     if (length > RM_VPD_SIZE)
@@ -211,8 +208,7 @@ static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint
     return BFS_ReadConfigRegion(board, REGION_VPD, BYTES_TO_READ, &length, data);
 }
 
-// Reads the vital product data (VPD) of a port, and converts them into a list of entries. Before the call, *length is
-// the size of the buffer; after the call, it is the length of the data.
+// Reads the vital product data (VPD) of a port, and converts them into a list of entries.
 RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
 {
     const int board = RizGetBoardNumber(&port);

@@ -4,14 +4,13 @@
 
 #include "RmProductData.h"
 
-// Like CRM_GetVPD() (PortProductData.h), but does not check first whether the port has VPD. Before the
-// call, *length is the size of the buffer; after the call, the length of the data. If the buffer is too small for the
-// raw data, returns RM_STATUS_ERROR_MORE_DATA and does not change *length.
+// Like CRM_GetVPD() (PortProductData.h), but does not check first whether the port has VPD. If the buffer is too small
+// for the raw data, returns RM_STATUS_ERROR_MORE_DATA and does not change *length.
 RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
 // Replaces raw VPD in the buffer by entries that consist of a key, a length and a text.
 RM_API RM_STATUS CRM_ConvertVPD(uint8_t* data, int length);
-// Copies the key and the text of the entry at this position, and returns the position of the next entry. Returns null
-// at the end of the entries, or if a buffer is too small: `key` needs 4 bytes, and `data` 256.
+// Copies the entry at this position, and returns the next position, or null at the end or if a buffer is too small:
+// `key` needs 4 bytes, and `data` 256.
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize);
 
 // ---- Field-replaceable unit (FRU)
@@ -33,9 +32,8 @@ constexpr FruField FRU_FIELDS[] = {
     FRU_FIRMWARE,
 };
 
-// Converts an FRU image into entries of a key, a length of 1 byte and a text, and fills the rest of the buffer with
-// zeros. Before the call, *length is the size of the buffer; after the call, it is RM_FRU_VPD_SIZE. Returns
-// RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller than RM_FRU_VPD_SIZE.
+// Converts an FRU image into entries of a key, a length of 1 byte and a text, followed by zeros. Sets *length to
+// RM_FRU_VPD_SIZE. Returns RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller.
 RM_STATUS convertFruImageToVpdEntries(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length);
 // Like convertFruImageToVpdEntries(), but with only one buffer: it contains the FRU image before the call, and the
 // entries after the call.
@@ -48,7 +46,7 @@ RM_API RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length);
 int TVXKDLGetVPD(int board, void* record, uint32_t size);
 // Does not check whether the character is a hexadecimal digit.
 int HexToInt(char digit);
-// Checks whether an adapter accepts a program for its flash. The text comes from the VPD, for example "T2:0X01,0X05
-// T3:0X07": programs of type 2 for the families 1 and 5, and of type 3 for the family 7. Returns 0 if the text contains
-// the type with this family, otherwise 1.
+// Checks whether an adapter accepts a program for its flash. In the text from the VPD, "T2:0X01,0X05 T3:0X07" means
+// type 2 for the families 1 and 5, and type 3 for the family 7. Returns 0 if the adapter accepts the program, otherwise
+// 1.
 int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t family);

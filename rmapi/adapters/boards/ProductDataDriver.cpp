@@ -32,9 +32,7 @@ static uint8_t parseHexByte(std::string_view text)
     return value;
 }
 
-// Checks whether an adapter accepts a program. The text comes from the product data of the adapter, for example
-// "T2:0X01,0X05 T3:0X07": programs of type 2 for the families 1 and 5, and of type 3 for the family 7. Returns 0 if the
-// text contains this type with this family, otherwise 1.
+// The text has a form such as "T2:0X01,0X05 T3:0X07". ProductData.h explains it.
 int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t family)
 {
     constexpr int CONTAINED = 0, NOT_CONTAINED = 1;

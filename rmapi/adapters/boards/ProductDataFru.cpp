@@ -1,5 +1,5 @@
-// Reads the product data of a field-replaceable unit (FRU). The adapter stores these data as an image, in which each
-// field has a fixed offset. The functions convert the image into a list, in which each field has a key and a length.
+// Reads the product data of a field-replaceable unit (FRU). The adapter stores them as an image with fixed offsets.
+// Callers receive a list of entries.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -39,8 +39,8 @@ RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length)
     return convertFruImageToVpdEntries(image, buffer, length);
 }
 
-// Reads the FRU data of an adapter in 13 pieces of 116 bytes. The last 28 bytes do not fill a whole piece. They contain
-// no field, and are not read. So the caller receives 1508 bytes. *capacity does not change.
+// Reads the FRU data of an adapter in 13 pieces of 116 bytes. The last 28 bytes of the image contain no field, and are
+// not read.
 RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
 {
     constexpr uint32_t MAX_PIECE = 116;  // bytes that fit into a mailbox

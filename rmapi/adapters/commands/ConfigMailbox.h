@@ -1,5 +1,5 @@
-// Builds configuration commands of SLI-4 adapters. The mailbox command MBX_SLI_CONFIG contains a request with its own
-// header and payload. The reply overwrites the request.
+// Builds configuration commands of SLI-4 adapters, which are sent inside the mailbox command MBX_SLI_CONFIG. The reply
+// overwrites the request.
 //
 //     ConfigMailbox mailbox({.subsystem = 1, .opcode = 0x43, .length = 4});
 //     mailbox.payload()[0] = setting;
@@ -73,9 +73,8 @@ public:
     // Returns the length that the response would have if the buffer were large enough.
     uint32_t fullResponseLength() const { return loadLe<uint32_t>(m_bytes + m_headerOffset + 12); }
 
-    // These functions return a reader for the payload of the response. The reader of responseBuffer() reads the whole
-    // buffer. The reader of receivedResponse() reads only the bytes that the adapter has written, according to
-    // responseLength().
+    // These functions return a reader for the payload of the response: for the whole buffer, or only for the bytes that
+    // the adapter has written.
     ByteReader responseBuffer() const { return {m_bytes + m_headerOffset + HEADER_SIZE, payloadCapacity()}; }
     ByteReader receivedResponse() const
     {

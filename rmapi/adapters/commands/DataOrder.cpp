@@ -17,8 +17,7 @@ int SwapDataBlock(void* destination, const void* source, uint32_t size)
     return int(count);
 }
 
-// Copies SCSI sense data, and converts their numbers to the byte order of the host. Callers must pass a `size` of at
-// least 18, because the function copies all 18 bytes on most hosts, whatever the size is.
+// On most hosts, this function copies all 18 bytes, whatever `size` is.
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size)
 {
     constexpr uint32_t SENSE_SIZE = 18;

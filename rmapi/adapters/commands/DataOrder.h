@@ -3,10 +3,9 @@
 
 #include <cstdint>
 
-// Reverses the bytes of each 32-bit word. Ignores up to 3 bytes at the end that are not a whole word. Returns the
-// number of words. Source and destination may be the same buffer.
+// Reverses the bytes of each 32-bit word, and returns the number of words. Ignores an incomplete word at the end. Both
+// buffers may be the same.
 int SwapDataBlock(void* destination, const void* source, uint32_t size);
-// Copies SCSI sense data, which have 18 bytes, and converts their numbers to the byte order of the host. Both buffers
-// must have at least 18 bytes. `size` is ignored on little-endian hosts. On big-endian hosts, at most `size` bytes are
-// copied.
+// Copies SCSI sense data, and converts their numbers to the byte order of the host. Both buffers must have at least 18
+// bytes, because little-endian hosts ignore `size`.
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size);

@@ -1,14 +1,13 @@
 /* libkdl, the driver library: management software uses it to send commands to the adapters of this host.
  *
  * The library identifies each port by its board number, which is the position in the list of InitDiagEnv. Only root
- * can see boards. Unless their comment says otherwise, the functions return KDL_OK on success, and KDL_NOT_SUPPORTED
- * if the port or its driver does not support the call.
+ * can see boards. Unless their comment says otherwise, the functions return KDL_OK, or KDL_NOT_SUPPORTED if the port
+ * or its driver does not support the call.
  *
- * The caller owns all buffers. The library does not know their sizes: it relies on the sizes that the caller passes,
- * and on the record types in the prototypes. Numbers have host byte order. World-wide names begin with the most
- * significant byte. If a length is a pointer, it contains the size of the buffer before the call. After the call, it
- * contains the number of bytes returned, or the size that is needed. Ignore reserved
- * members, and also what a buffer contains after the end of the returned data or text. */
+ * The caller owns all buffers. The library does not know their sizes: it relies on the arguments and on the record
+ * types. Numbers have host byte order. World-wide names begin with the most significant byte. A pointer to a length
+ * contains the size of the buffer, and after the call the number of bytes returned, or the size that is needed.
+ * Ignore reserved members, and everything after the returned data. */
 #ifndef KDL_H
 #define KDL_H
 
@@ -16,9 +15,8 @@
 
 #define KDL_MAX_BOARDS 256
 
-/* Results of several functions. KDL_MAILBOX_FAILED and KDL_NOT_SUPPORTED are the same number. From a function that
- * sends a mailbox command, this number means KDL_MAILBOX_FAILED, and the mailbox contains the reason. From all other
- * functions, it means KDL_NOT_SUPPORTED. */
+/* KDL_MAILBOX_FAILED and KDL_NOT_SUPPORTED are the same number. It means KDL_MAILBOX_FAILED only from a function
+ * that sends a mailbox command. Then the mailbox contains the reason. */
 enum {
     KDL_OK = 0,
     KDL_FAILED = 1,
@@ -137,12 +135,12 @@ RM_API int SetCfgParam(int board, uint32_t index, uint32_t value);
 /* ---- Mailbox commands ----------------------------------------------------------------------------------------- */
 
 /* The functions below whose name begins with KDL_ return:
- * - KDL_OK on success
+ * - KDL_OK
  * - KDL_OVERHEATED if the adapter is too hot
- * - the mailbox status if it is one of the values of MailboxStatus (Mailbox.h)
+ * - the mailbox status if it is a MailboxStatus (Mailbox.h)
  * - KDL_MAILBOX_FAILED after all other failures
  *
- * The bytes 2 and 3 of the mailbox contain the mailbox status. */
+ * The mailbox status is in the bytes 2 and 3 of the mailbox. */
 
 /* Sends the command in the mailbox. The sizes are in bytes. */
 RM_API int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize);
@@ -153,23 +151,20 @@ RM_API int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, ui
 /* Like KDL_IssueMboxWithRetry, for the extended mailbox of SLI-4 adapters. The command and the reply have the same
  * length. */
 RM_API int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay);
-/* Like KDL_IssueMboxWithRetry, but the data are in a separate buffer. The mailbox has 256 bytes. The parameter mode
- * must be 5; other modes are not known. The library sends inWords words of data, and receives at most outWords words.
- * The word at byte 16 of the mailbox then contains the number of bytes received. */
+/* Like KDL_IssueMboxWithRetry, but sends inWords and receives outWords of data in a separate buffer. The mailbox has
+ * 256 bytes, and contains the number of received bytes at byte 16. The mode must be 5; other modes are not known. */
 RM_API int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords,
                                     uint32_t outWords, uint32_t retries, uint32_t delay);
 
 enum { KDL_DUMP_REGION = 2, KDL_DUMP_TRANSCEIVER = 3 };
 enum { KDL_DUMP_NOT_SUPPORTED = 2, KDL_DUMP_NEVER_WRITTEN = 4 };
-/* Reads a configuration region from a byte offset, or a page of the transceiver of a port. Returns KDL_OK,
- * KDL_DUMP_NOT_SUPPORTED, KDL_DUMP_NEVER_WRITTEN if the region was never written, and 3, 5 or 6 if the region cannot
- * be read. */
+/* Reads a configuration region, or a page of a port's transceiver. Returns KDL_OK, KDL_DUMP_NOT_SUPPORTED,
+ * KDL_DUMP_NEVER_WRITTEN, or 3, 5 or 6 if the region cannot be read. */
 RM_API int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                              uint32_t* length);
 enum { KDL_REGION_CREATE = 1, KDL_REGION_WRITE = 2, KDL_REGION_CLEAN_UP = 3, KDL_REGION_ERASE = 4 };
 /* Creates, writes or erases a configuration region. After a failure, "result" contains an error code of the adapter,
- * for example -11 if the flash has no space for the region. KDL_REGION_CLEAN_UP is sent before a region is created.
- * What the adapter then does is not known. */
+ * such as -11 if the flash is full. Send KDL_REGION_CLEAN_UP, whose effect is not known, before KDL_REGION_CREATE. */
 RM_API int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const void* data, uint32_t length,
                                   uint32_t* result);
 
@@ -197,8 +192,7 @@ RM_API int KDL_SetDumpEnv(int board, uint32_t mode);
 enum { KDL_RESET_PORT = 1, KDL_RESET_ALL_FIRMWARE = 3, KDL_RESET_PCI = 4 };
 RM_API int KDL_ResetAdapter(int board, uint32_t kind);
 
-/* Reads the internal data of the driver for a dump. The regions have the numbers 0 to 7. If the buffer is too small,
- * the function returns 3, and stores the size that is needed in *length. */
+/* Reads the driver's data for a dump. The regions have the numbers 0 to 7. Returns 3 if the buffer is too small. */
 RM_API int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* length);
 
 /* ---- Names, VPD, link ----------------------------------------------------------------------------------------- */
@@ -261,8 +255,8 @@ static_assert(offsetof(KdlTrunkInfo, speed) == 6, "offset");
 
 RM_API int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);
 
-/* Reads the congestion data. The parameter mode must be 0; other modes are not known. If the buffer is too small, the
- * function returns KDL_MORE_DATA, and stores the size that is needed in *length. */
+/* Reads the congestion data. The parameter mode must be 0; other modes are not known. Returns KDL_MORE_DATA if the
+ * buffer is too small. */
 RM_API int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t mode);
 
 /* ---- Events --------------------------------------------------------------------------------------------------- */
@@ -274,9 +268,9 @@ typedef void (*KdlDataHandler)(uint32_t board, void* data, uint32_t size);      
 typedef void (*KdlTemperatureHandler)(uint32_t board, uint32_t kind, uint32_t celsius); /* for temperatures */
 typedef void (*KdlHandler)(void); /* one of the two types above, after a cast */
 
-/* Registers a handler for one type of event. The library calls the handler on a thread of its own. For RSCNs,
- * payloadSize is the largest payload that the handler accepts. The reserved arguments must be 0. Returns the number of
- * the registration, or 0 if the library refuses it. */
+/* Registers a handler for one type of event. The library calls it on a thread of its own. payloadSize is the largest
+ * payload of an RSCN. The reserved arguments must be 0. Returns the number of the registration, or 0 after a
+ * failure. */
 RM_API uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t reserved, uint32_t payloadSize,
                                      KdlHandler handler, uint32_t reserved2);
 /* Ends a registration. After this call, the library does not call the handler any more. Returns 1 if the
@@ -315,14 +309,13 @@ static_assert(sizeof(KdlBindingList) == 36, "size");
 static_assert(offsetof(KdlBindingList, entries) == 4, "offset");
 
 RM_API int GetFcpBindList(int board, KdlBindingList* list);
-/* Adds a binding: the remote port with this identifier gets the SCSI target number "target". "kind" says what the
- * identifier is: 'N' for a node name (8 bytes), 'P' for a port name (8 bytes), 'D' for an address in the fabric
- * (32 bits), 'A' for an address in an arbitrated loop (32 bits). After a failure, errno is EBUSY, ENOENT, EIO or
- * EINVAL. */
+/* Binds a remote port to a SCSI target number. "kind" says what the identifier is: 'N' a node name (8 bytes), 'P' a
+ * port name (8 bytes), 'D' an address in the fabric (32 bits), 'A' an address in an arbitrated loop (32 bits). After
+ * a failure, errno contains the reason. */
 RM_API int AddBind(int board, char kind, const void* identifier, uint32_t target);
 
-/* Sends an FCP command of 32 bytes. The response has the format of FCP_RSP: the SCSI status is at byte 11, the
- * length of the sense data at byte 16 in host byte order, and the sense data begin at byte 32. */
+/* Sends an FCP command of 32 bytes. The response is an FCP_RSP, but the length of the sense data (byte 16) has host
+ * byte order. */
 RM_API int SendFcpCmd(int board, const HBA_NAME* target, const void* command, uint32_t commandLength, void* data,
                       uint32_t* dataLength, void* response, uint32_t* responseLength);
 /* These functions send SCSI commands through a virtual port. KDL_SCSI_UNDERRUN also means success. If the target
@@ -484,15 +477,15 @@ typedef struct KdlLoopbackRequest {
 static_assert(sizeof(KdlLoopbackRequest) == 8 + 2 * sizeof(void*), "size");
 
 enum { KDL_LOOPBACK_OFF = 0, KDL_LOOPBACK_INTERNAL = 1, KDL_LOOPBACK_EXTERNAL = 2 };
-/* Start and end loopback. The timeout is in seconds. KDL_ConfigLoopback returns 1 if it has failed, and 2 if the
- * command has timed out. In both cases, a second call may succeed. */
+/* Start and end loopback. The timeout is in seconds. KDL_ConfigLoopback returns 1 after a failure, and 2 after a
+ * timeout. A second call may succeed. */
 RM_API int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t timeout);
 RM_API int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t timeout);
 RM_API int KDL_EndLoopback(int board);
 /* Results of functions that send frames. */
 enum { KDL_NOT_READY = 1, KDL_NO_LINK = 2, KDL_UNREACHABLE = 3, KDL_DRIVER_BUSY = 9 };
-/* Sends the data in the request through the loopback, and receives them again. Returns KDL_NOT_READY, KDL_NO_LINK or
- * KDL_DRIVER_BUSY if nothing could be sent, and a number from 3 to 8 for an error after that. */
+/* Sends the data through the loopback, and receives them again. Returns KDL_NOT_READY, KDL_NO_LINK or
+ * KDL_DRIVER_BUSY if nothing could be sent, and 3 to 8 for later errors. */
 RM_API int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request);
 
 typedef struct KdlElsDestination {
@@ -502,8 +495,8 @@ typedef struct KdlElsDestination {
 } KdlElsDestination;
 static_assert(sizeof(KdlElsDestination) == 16, "size");
 
-/* Sends an ELS command, and receives the reply. Returns KDL_OK if a reply was received, even if the destination rejects
- * the command. Returns KDL_NO_LINK if the link is down, and KDL_UNREACHABLE if the destination cannot be reached. */
+/* Sends an ELS command, and receives the reply. Returns KDL_OK even if the destination rejects the command,
+ * otherwise KDL_NO_LINK or KDL_UNREACHABLE. */
 RM_API int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* payload, uint32_t length,
                           void* reply, uint32_t* replyLength);
 /* Sends a CT request to the fabric, and receives the reply. */
@@ -526,8 +519,8 @@ static_assert(sizeof(KdlFwLogConfig) == 8, "size");
 typedef struct KdlFwLogRead {
     uint32_t reserved0;
     uint32_t offset;
-    /* Before the call, the number of bytes to read. After the call, the number of bytes read. If the caller sets this
-     * member to 0, the library reads no data, and fills only the next two members. */
+    /* The number of bytes to read, and after the call the number of bytes read. If it is 0, the library fills only
+     * the next two members. */
     uint32_t size;
     uint32_t writeOffset;
     uint32_t wrapCount;
@@ -552,8 +545,8 @@ typedef struct KdlAuthConfig {
 } KdlAuthConfig;
 static_assert(sizeof(KdlAuthConfig) == 12, "entries begin at byte 12");
 
-/* The functions for authentication can also return codes from 0x8001 to 0x8040. mapDhchapStatus() (Dhchap.h) converts
- * these codes into status codes of the API. With a key of 0xFF bytes, KDL_GetAuthConfigV2 reads all entries. */
+/* These functions can also return codes from 0x8001 to 0x8040, which mapDhchapStatus() (Dhchap.h) converts. With a
+ * key of 0xFF bytes, KDL_GetAuthConfigV2 reads all entries. */
 RM_API int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t flag);
 RM_API int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config);
 /* With flag 1 and no configuration, the function deletes all entries. */

@@ -42,10 +42,9 @@ constexpr uint32_t RESET_ALL = 0xC0000000;  // makes MBX_READ_LINK_STATUS set al
 
 // clang-format off
 constexpr Command
-    // The column "words" contains the words 1 to 3 of the mailbox. In the last two columns, each group of three numbers
-    // is a Copy: {4, 8, 1} copies 1 byte from offset 4 in the source to offset 8 in the destination.
+    // In the last two columns, {4, 8, 1} copies 1 byte from offset 4 in the source to offset 8 in the destination.
     //
-    //                 command              size  form      words            sent                        returned
+    //                 command              size  form      words 1 to 3     sent                        returned
     READ_NVPARMS      {MBX_READ_NV,           44, Plain,    {ALL, ALL, ALL}, {},                         {4, 0, 4}},
     INIT_LINK         {MBX_INIT_LINK,         12, Plain,    {},              {{4, 8, 1}},                {}},
     DOWN_LINK         {MBX_DOWN_LINK,          8, Plain,    {},              {},                         {}},
@@ -85,9 +84,8 @@ void copyMailboxBytes(const Copy& piece, const void* source, void* destination)
                piece.size);
 }
 
-// Sends a command, and copies the reply to out. The record contains the data of the command. The members command.sent
-// and command.returned define which bytes of the record and of the reply are copied. If the caller passes its function
-// name, a failure on an SLI-4 adapter is traced under this name.
+// Sends a command, and copies the reply to out. command.sent and command.returned define which bytes of the record and
+// of the reply are copied. `function` is the name of the caller for the trace.
 int sendCommand(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
     const bool extended = command.form != Plain && RizIsSli4(board);
@@ -163,11 +161,7 @@ static void traceFailure(int board, int result, int attempt, uint8_t command, ui
     }
 }
 
-// Returns 0 on success. After a failure, the kind of the result depends on the reason:
-// - the adapter is too hot: RM_STATUS_ERROR_HBA_OVERHEAT
-// - the adapter has failed, has timed out, or its mailbox is busy: the MailboxStatus
-// - the driver is busy: the result of the driver library
-// - any other reason: -1
+// Tries again only while the mailbox or the driver is busy. Mailbox.h lists the results.
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 {
     constexpr int ATTEMPTS = 16;
@@ -223,8 +217,8 @@ struct RepeatedCommand {
 namespace repeated {
 constexpr uint8_t OWNED = MAILBOX_OWNED_BY_ADAPTER;
 constexpr uint32_t EXTENDED = 0;  // a special value of sentWords: use the extended mailbox of SLI-4 adapters
-// MBX_DUMP_MEMORY can also read a sensor. Word 1 then contains the type SENSOR, and word 2 selects the temperature.
-// Older adapters need the type SENSOR_WORDS instead, and the number of words to read in word 4.
+// MBX_DUMP_MEMORY can also read a sensor. Word 1 is then SENSOR. Older adapters need SENSOR_WORDS, and the number of
+// words to read in word 4.
 constexpr uint32_t SENSOR = 0x04, SENSOR_WORDS = 0x14, TEMPERATURE = 0x1040;
 
 // clang-format off
@@ -305,8 +299,7 @@ void updateReasonForNoReplyToLastCommand(int result, uint16_t mailboxStatus)
         reason = RM_STATUS_ERROR_HBA_OVERHEAT;
     } else if (result != KDL_OK) {
         // But some mailbox statuses mean that the adapter did not reply, for example MAILBOX_STATUS_TIMEOUT. The driver
-        // library sometimes returns such a status as its result. If neither number is such a status, the reason keeps
-        // its value.
+        // library sometimes returns such a status as its result.
         reason = convertMailboxStatusToRmStatus(mailboxStatus, reason);
         reason = convertMailboxStatusToRmStatus(result, reason);
     }
@@ -337,9 +330,8 @@ int ConfigLink(int board, const uint32_t* record)
     return sendAndIgnoreReply(board, CONFIG_LINK, record);
 }
 
-// Reads the settings of the link, which ConfigLink() writes. In `out`, they have the same offsets as in the record for
-// ConfigLink(). The meaning of the other bytes is not known. The function has the name of its mailbox command
-// (MBX_PART_SLIM).
+// Reads the settings of the link, at the same offsets as in the record for ConfigLink(). The meaning of the other bytes
+// is not known.
 int PartSlim(int board, uint8_t out[40])
 {
     return sendAndCopyReply(board, PART_SLIM, out);
@@ -550,9 +542,8 @@ int AutomaticRestart(int board, int, int)
     return failed;
 }
 
-// In spite of its name, this function only takes the adapter away from the driver, like AutomaticRestart(). But it does
-// not wait until the adapter is ready: it only pauses for 2 ms. The caller must return the adapter to the driver with
-// returnAdapterToDriver().
+// In spite of its name, this function only takes the adapter away from the driver, and pauses for 2 ms. The caller must
+// return the adapter with returnAdapterToDriver().
 int InitializeDraxil(int board)
 {
     constexpr uint32_t PAUSE_US = 2000;
@@ -580,8 +571,8 @@ int SetPolledMode(int board)
     return 0;
 }
 
-// Reads the register KDL_HOST_STATUS until the adapter has set a bit, but at most 500 times. Sets isSet to true if one
-// of the first 499 reads has found the bit. Returns 0, or MBX_REGISTER_READ_FAILED.
+// Reads the register KDL_HOST_STATUS until the adapter has set a bit, but at most 500 times. Returns 0, or
+// MBX_REGISTER_READ_FAILED.
 static int waitForBitInHostStatusRegister(int board, uint32_t bit, bool& isSet)
 {
     uint32_t status = 0;

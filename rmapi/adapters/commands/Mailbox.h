@@ -3,11 +3,10 @@
 //
 // Words are 32-bit numbers in the byte order of the host. Word n begins at byte 4n of the mailbox.
 //
-// Unless their comment says otherwise, the functions below return 0 on success. If a command fails, its code and its
-// status are stored in gErrorData. The function then returns:
-// - on SLI-4 adapters, the result of the driver library (see KDL_IssueMboxWithRetryV2 in Kdl.h)
-// - on older adapters, RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot, a MailboxStatus if the adapter failed,
-//   timed out or was busy, and -1 for all other failures
+// Unless their comment says otherwise, the functions below return 0 on success. A failure is also stored in gErrorData.
+// The functions then return:
+// - on SLI-4 adapters, the result of KDL_IssueMboxWithRetryV2 (Kdl.h)
+// - on older adapters, the result of IssueMboxWithRetry()
 #pragma once
 
 #include <atomic>
@@ -102,9 +101,9 @@ inline void storeLastMailboxFailure(SliMailbox& mailbox)
 
 // Returns why the adapter did not reply to the last command of this thread:
 // - RM_STATUS_OK if the adapter did reply. It may have refused the command.
-// - RM_STATUS_ERROR_HBA_OVERHEAT if it is too hot
+// - RM_STATUS_ERROR_HBA_OVERHEAT
 // - RM_STATUS_ERROR_MAILBOX_BUSY if the mailbox or the driver was busy
-// - RM_STATUS_ERROR_RESPONSE_TIMEOUT if the command timed out
+// - RM_STATUS_ERROR_RESPONSE_TIMEOUT
 // - RM_STATUS_ERROR_MAILBOX_FAILED if the call failed before it reached the adapter
 RM_STATUS getReasonForNoReplyToLastCommand();
 // Records the outcome of a command for getReasonForNoReplyToLastCommand(). Code that calls the driver library directly
@@ -115,14 +114,13 @@ void updateReasonForNoReplyToLastCommand(int result, uint16_t mailboxStatus);
 // readAndCountAdapters() (BoardMap.h) sets this variable.
 extern uint32_t gHostEndian;
 
-// Sends a prepared mailbox and copies outSize bytes of the reply back into it. Tries up to 16 times in 8 seconds while
-// the mailbox or the driver is busy. inSize is ignored: the whole mailbox is sent. Does not change gErrorData. Returns:
+// Sends a prepared mailbox, and copies outSize bytes of the reply back into it. Tries up to 16 times in 8 seconds while
+// the mailbox or the driver is busy. inSize is ignored. Does not change gErrorData. Returns:
 // - 0 on success
 // - RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot
-// - MAILBOX_STATUS_HARD_FAILURE or MAILBOX_STATUS_TIMEOUT if the mailbox has this status
-// - MAILBOX_STATUS_BUSY_RETRY if the mailbox was busy at the last attempt
-// - the result of the driver library if the driver was busy at the last attempt
-// - -1 for all other failures
+// - MAILBOX_STATUS_HARD_FAILURE, MAILBOX_STATUS_TIMEOUT or MAILBOX_STATUS_BUSY_RETRY
+// - the result of the driver library if the driver was busy
+// - -1 after all other failures
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
 // Like IssueMboxWithRetry, but records the outcome for getReasonForNoReplyToLastCommand(), and a failure in gErrorData.
 int sendMailboxAndRecordFailure(int board, SliMailbox& mailbox, int outSize);
@@ -138,8 +136,8 @@ extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_N
 }  // namespace repeated
 // The size of the reply to SECURITY_KEY. The caller's mailbox must have space for it.
 constexpr uint32_t SECURITY_KEY_WORDS = 124;
-// Fills in the fixed words of a command, and sends it. The caller has filled in the other words of the mailbox. Returns
-// the result of the driver library, and does not change gErrorData.
+// Fills in the fixed words of a command, and sends it. The caller has filled in the other words. Returns the result of
+// the driver library, without a change of gErrorData.
 int sendCommandWithRetries(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
 // Converts a MailboxStatus to a status code for users. Returns otherStatus for any other value.
@@ -163,8 +161,8 @@ int ReadXri(int board, uint8_t out[32]);
 int ReadStatus(int board, uint8_t out[48], int clear);
 int ReadLinkStatus(int board, uint8_t out[92]);
 int ResetPortStatistics(int board);
-// Read the revisions of the firmware and of the chip. ReadRev4() is for SLI-4 adapters, and ReadRev() for older ones.
-// Both functions fill the whole mailbox with the reply. They return MBX_READ_FAILED if the command fails.
+// Read the revisions of the firmware and of the chip into the mailbox. ReadRev4() is for SLI-4 adapters. Both functions
+// return MBX_READ_FAILED after a failure.
 int ReadRev(int board, SliMailbox* mailbox, int sli3Form);
 int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 
@@ -194,10 +192,9 @@ int WriteUla(int board, const uint32_t in[2]);
 
 // Restarts the adapter. Always returns 0.
 int Restart(int board, int unused = 0, int unused2 = 0);
-// AutomaticRestart() and InitializeDraxil() take the adapter away from the driver. The adapter restarts when the caller
-// returns it to the driver: with an ExclusiveAccess guard (Guards.h) after AutomaticRestart(), and with
-// returnAdapterToDriver() (Restarts.h) after InitializeDraxil(). With half-written firmware, the adapter would not
-// start again. Then both functions do nothing, and return KDL_NOT_SUPPORTED.
+// These functions take the adapter away from the driver. It restarts when the caller returns it: with ExclusiveAccess
+// (Guards.h) after AutomaticRestart(), and with returnAdapterToDriver() (Restarts.h) after InitializeDraxil(). If the
+// firmware is half-written, they do nothing, and return KDL_NOT_SUPPORTED.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);
 // Writes the control registers for polled mode, and then returns the adapter to the driver. Returns

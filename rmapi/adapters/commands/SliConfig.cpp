@@ -18,9 +18,8 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
     // Values of additionalStatus: why the adapter has refused the command
     constexpr uint32_t OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75, ALREADY_SET = 103, NO_SWITCH = 167;
 
-    // The first row that matches determines the status.
-    // ALREADY_SET means that the adapter already has the requested setting. This is usually a success. But the callers
-    // of SC_Perform_FCSetTrunkMode() need a separate status for it: RM_STATUS_ERROR_TRUNKING_SAME_MODE.
+    // The first row that matches determines the status. ALREADY_SET is usually a success. But the callers of
+    // SC_Perform_FCSetTrunkMode() need RM_STATUS_ERROR_TRUNKING_SAME_MODE.
     constexpr struct {
         uint32_t kdl, mailbox, response, additional;
         RM_STATUS status;
@@ -153,19 +152,16 @@ RM_STATUS Exchange::read(int board)
         ConfigMailbox::operator=(request);
         status = send(board);
     }
-    // If the adapter refuses a command because it already has the requested setting, send() returns RM_STATUS_OK. This
-    // is right for a command that changes something. But here it means that there is no response.
+    // send() also returns RM_STATUS_OK if the adapter refuses a command because it already has the requested setting.
+    // Then there is no response.
     return status == RM_STATUS_OK && !succeeded() ? RM_STATUS_ERROR_MAILBOX_FAILED : status;
 }
 
 // The link type in the upper two bits of a port number.
 constexpr uint8_t NO_LINK_TYPE = 0, FIBRE_CHANNEL_LINK = 0x40;
 
-// Writes the number of the physical port into the request, at this offset of the payload, and sends the request. If the
-// adapter does not reply when the number is read, returns the reason, and does not send the request.
-//
-// If the adapter replies, but refuses to report the number, sends the request with an invalid number. The caller then
-// receives the adapter's status for the request itself.
+// Writes the number of the physical port into the payload, and sends the request. If the adapter refuses to report the
+// number, sends an invalid number. The caller then receives the adapter's status for the request itself.
 RM_STATUS Exchange::insertPortNumberAndSend(int board, size_t offset, uint8_t linkType)
 {
     constexpr uint8_t NUMBER_MASK = 0x3F;
@@ -282,8 +278,7 @@ int SLI_CFG_GetPortNumber(int board)
     return loadLe<int32_t>(exchange.payload() + PORT_NUMBER);
 }
 
-// Reads the short names by which users distinguish the ports of an adapter, for example '0' and '1'. These names are no
-// WWNs: each one is a single character. If linkType is not 0, reads the names of the links instead.
+// Users distinguish the ports of an adapter by these names. They are no WWNs, but single characters such as '0'.
 RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
 {
     if (!names)
@@ -394,9 +389,7 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 
 // ---- Features
 
-// Sets a feature. The payload of the request contains the number of the feature, the length of its parameters, and the
-// parameters. `lengthInHeader` is usually the length of the payload. SC_CommonSetFeatureNvmeBootDevice() is an
-// exception.
+// Sets a feature. `lengthInHeader` is the length of the payload, except for SC_CommonSetFeatureNvmeBootDevice().
 static RM_STATUS setFeature(int board, uint32_t feature, uint32_t length, const void* parameters,
                             uint32_t lengthInHeader)
 {
@@ -430,8 +423,7 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
 
 // ---- Profile
 
-// Reads the configuration profile of a port, which is a list of descriptors. Before the call, *count is the capacity of
-// the list; after the call, it is the number of descriptors that the port has.
+// Reads the configuration profile of a port, which is a list of descriptors.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count)
 {
@@ -499,8 +491,8 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
 
 RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
 {
-    // IS_DIAGNOSTIC switches the diagnostic state on or off, and has an effect only together with CHANGE_STATE. The
-    // adapter has a second setting, which this function can only switch off. The meaning of that setting is not known.
+    // IS_DIAGNOSTIC switches the diagnostic state on or off, but only together with CHANGE_STATE. END_SECOND_SETTING
+    // switches off another setting, whose meaning is not known.
     constexpr uint8_t IS_DIAGNOSTIC = 0x1, CHANGE_STATE = 0x4, END_SECOND_SETTING = 0x8;
     Exchange exchange(SET_LINK_DIAG);
     uint8_t flags = state & END_SECOND_SETTING;
@@ -511,10 +503,7 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
     return exchange.insertPortNumberAndSend(board, PORT_NUMBER, FIBRE_CHANNEL_LINK);
 }
 
-// Controls the D_Port test of a link. The mode decides which of the other parameters are used:
-// - DPORT_MODE_SET_DYNAMIC switches the setting "dynamic D_Port" of the port on or off: *dynamic is 1 or 0.
-// - DPORT_MODE_TEST starts or stops the test: `enable` is DPORT_START or DPORT_STOP.
-// - DPORT_MODE_QUERY reads this setting into *dynamic. *valid says whether the adapter has reported the setting.
+// The mode decides which of the other parameters are used; see SliConfig.h.
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
 {
     constexpr uint8_t MODE_MASK = 7, DYNAMIC = 0x10;

@@ -25,8 +25,8 @@ enum SliFeature : uint32_t {
     SLI_FEATURE_TOPOLOGY = 32,
 };
 
-// The profile of a port is a list of such descriptors. Some of them describe a PCI function of the adapter, with
-// settings such as the visibility of the expansion ROM. The bytes have the format of the adapter.
+// An entry in the profile of a port, in the format of the adapter. Some entries contain settings of a PCI function,
+// such as the visibility of the expansion ROM.
 struct ProfileDescriptor {
     uint8_t bytes[72];
 };
@@ -39,9 +39,8 @@ struct PhyConfig {
 
 // Converts the outcome of a configuration command to a status code.
 //
-// Unless their comment says otherwise, the functions below return the result of this conversion. They write their
-// outputs only if they return RM_STATUS_OK, and return RM_STATUS_ERROR_INVALID_ARG if a pointer is missing. Functions
-// marked "needs the extended mailbox" return RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not
+// Unless their comment says otherwise, the functions below return such a status, and write their outputs only after a
+// success. Functions marked "needs the extended mailbox" return RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not
 // support longer mailboxes.
 RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatus, uint32_t responseStatus,
                                             uint32_t additionalStatus);
@@ -57,20 +56,19 @@ RM_API RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id);  // needs the ex
 RM_STATUS SC_GetOEMIndicator(int board, bool& isSet);
 RM_API int SLI_CFG_GetOEMIndicator(int board);  // returns 1 or 0; also 0 if the indicator cannot be read
 RM_API int SLI_CFG_GetPortNumber(int board);    // returns the number of the physical port, or -1 after a failure
-// Reads one character for each port of the adapter, or for each of its links if linkType is not 0. The names are zeros
-// after a failure. Returns RM_STATUS_ERROR if the driver does not support longer mailboxes.
+// Reads one character for each port of the adapter, or for each link if linkType is not 0. Returns RM_STATUS_ERROR if
+// the driver does not support longer mailboxes.
 RM_API RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType);
 RM_API RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config);
 
 // ---- Vital product data (VPD)
 //
 // These two functions need the extended mailbox. They return RM_STATUS_ERROR_SMALL_BUFFER if the capacity is less than
-// 1024 bytes, or if the adapter has more than 1024 bytes of data.
+// 1024 bytes, or if the data are longer than that.
 RM_API RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length);
 RM_API RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length);
-// Reads the whole EEPROM of the field-replaceable unit: 1536 bytes. Before the call, "length" contains the size of the
-// buffer. After the call, it contains the number of bytes that were read. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if
-// the buffer is too small, and RM_STATUS_ERROR_NOT_SUPPORTED if the adapter refuses the command.
+// Reads the whole EEPROM of the field-replaceable unit: 1536 bytes. "length" is the size of the buffer, and after the
+// call the number of bytes read. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the adapter refuses the command.
 RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length);
 
 // ---- Features. Each feature has a number (SliFeature) and its own parameters. "length" is their size in bytes.
@@ -79,18 +77,17 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
 
 // ---- Profile
 //
-// Reads the descriptors of a port. Before the call, "count" contains the capacity of the list. After the call, it
-// contains the number of descriptors that the port has. The parameters first, second and third become the bytes 15, 14
-// and 3 of the request header. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small for all descriptors.
+// Reads the descriptors of a port. "count" is the capacity of the list, and receives the number of descriptors that the
+// port has. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small. The meaning of first, second and third is not
+// known.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count);
 // Writes one or two descriptors. Returns RM_STATUS_ERROR_NOT_SUPPORTED for more.
 // Ignores the parameters first and second.
 RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t first, uint8_t second, const ProfileDescriptor* descriptors,
                                        uint32_t count);
-// Reads whether the host can see the expansion ROM of the port, and whether this setting is fixed. Returns
-// RM_STATUS_ERROR_STATE_VALUE if the setting is neither on nor off. If the port has no such setting, the function
-// returns RM_STATUS_OK and does not write the outputs.
+// Reads whether the host can see the expansion ROM of the port, and whether this setting is fixed. If the port has no
+// such setting, returns RM_STATUS_OK and does not write the outputs.
 RM_API RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed);
 // Makes the expansion ROM visible to the host, or hides it. Returns RM_STATUS_ERROR if the PCI function does not belong
 // to this port, and RM_STATUS_ERROR_NOT_SUPPORTED if the setting is fixed.
@@ -103,11 +100,12 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear);
 // Enters or leaves the diagnostic state of the link. The states are LinkDiagnosticState::ENTER and LEAVE (Guards.h).
 RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);
 // Controls the D_Port test, which tests the link between a port and its switch. "Dynamic D_Port" is a setting of the
-// port: 1 if it is on, 0 if it is off.
-// - DPORT_MODE_SET_DYNAMIC changes this setting to the value of "dynamic". "valid" may be null.
-// - DPORT_MODE_TEST starts or stops the test: "enable" is DPORT_START or DPORT_STOP. Both pointers may be null.
-// - DPORT_MODE_QUERY reads this setting into "dynamic". "valid" becomes 1 if the adapter has reported the setting,
-//   and 0 if "dynamic" has no meaning. Both are 0 after a failure.
+// port.
+// - DPORT_MODE_SET_DYNAMIC changes this setting to the value of "dynamic": 1 or 0.
+// - DPORT_MODE_TEST starts or stops the test: "enable" is DPORT_START or DPORT_STOP.
+// - DPORT_MODE_QUERY reads this setting into "dynamic". "valid" is 0 if the setting is unknown.
+//
+// Pointers that a mode does not use may be null.
 enum { DPORT_MODE_SET_DYNAMIC = 1, DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
 enum { DPORT_START = 0, DPORT_STOP = 1 };
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic);

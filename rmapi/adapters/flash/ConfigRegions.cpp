@@ -92,8 +92,7 @@ struct RegionExchange {
 }  // namespace
 
 // Finds the port number for a dump. With a wrong number, the adapter would return the transceiver data of another port.
-// So for a transceiver, the function fails if the number cannot be read. For a region, the number does not matter, and
-// the function always succeeds: regions are also read before the inventory contains the number.
+// For a region, the number does not matter, and may still be unknown.
 static RM_STATUS findPortNumberForDump(int board, int type, uint32_t& port)
 {
     if (type == KDL_DUMP_TRANSCEIVER)
@@ -192,8 +191,8 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
     }
     if (unreadableCount == 0)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    // On SLI-4 adapters, a missing region is unreadable. While the adapter does not reply for a moment, all regions are
-    // unreadable. So the region is missing only if the adapter replies, and all attempts fail nevertheless.
+    // On SLI-4 adapters, a missing region is unreadable. But all regions are also unreadable while the adapter does not
+    // reply for a moment.
     const bool isMissing = unreadableCount == ATTEMPTS && repliesBeforeLastAttempt;
     return isMissing ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
@@ -213,8 +212,8 @@ RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
     return readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
 }
 
-// Reads the boot settings for OpenBoot hosts ("OB"). They are in configuration region 8. This region contains either
-// the settings for x86 hosts or those for OpenBoot hosts. The adapter stores the OpenBoot settings as big-endian words.
+// Reads the boot settings for OpenBoot hosts ("OB"), which the adapter stores as big-endian words. Region 8 contains
+// either these settings or those for x86 hosts.
 RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image)
 {
     const RM_STATUS status = readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_OB, image);

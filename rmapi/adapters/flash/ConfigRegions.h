@@ -1,17 +1,16 @@
-// Reads and writes the configuration regions of an adapter that are needed to boot from the SAN. The functions work for
-// all families of adapters.
+// Reads and writes the configuration regions of an adapter that are needed to boot from the SAN.
 //
 // Unless their comment says otherwise, functions that read a region return:
 // - RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written
 // - RM_STATUS_ERROR_REGION_UNREADABLE if an SLI-4 adapter cannot read the region
 // - RM_STATUS_ERROR_BAD_DATA if only a part of the region was read
 //
-// If the flash has no space reserved for a region, functions that write it create the space. They return:
-// - RM_STATUS_ERROR_REGION_MISSING if the region still has no space
+// Functions that write a region create the space for it, if necessary. They return:
+// - RM_STATUS_ERROR_REGION_MISSING if this fails
 // - RM_STATUS_ERROR_REGION_UPDATE if an SLI-4 adapter refuses the change
 //
-// Converged adapters store their names and wake-up parameters elsewhere. For these two regions, the functions return
-// RM_STATUS_OK and do nothing.
+// Converged adapters store their names and wake-up parameters elsewhere. For these regions, the functions do nothing
+// and return RM_STATUS_OK.
 #pragma once
 
 #include "RmTypes.h"
@@ -51,13 +50,11 @@ extern const char gSigRegion8_OB[5];
 extern const char gSigRegion9[5];
 extern const char gSigRegion10[5];
 
-// These functions call the driver library. If TRACE_BOOT is set, they write the duration of the call to the log.
+// These functions call the driver library, and have the same arguments (Kdl.h). "mode" must be 5, and "out" receives an
+// error code of the adapter. If TRACE_BOOT is set, the duration of the call is logged.
 //
-// BFS_IssueMboxWithRetry() needs a mailbox of 512 bytes. The sizes are in 32-bit words. The last two arguments are
-// ignored: while the adapter is busy, the driver library always makes up to 3 further attempts, with pauses of 100 ms.
-//
-// The arguments of the other functions have the same meaning as in the driver library (Kdl.h): "mode" must be 5, and
-// "out" receives an error code of the adapter if BFS_IssueUpdateCfgMBox() fails.
+// BFS_IssueMboxWithRetry() needs a mailbox of 512 bytes. It ignores the last two arguments, and always makes up to 3
+// further attempts, with pauses of 100 ms.
 RM_API int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
 RM_API int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords,
                                     int retries, int delay);
@@ -66,35 +63,28 @@ RM_API RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, cons
                                         uint32_t* out);
 
 // These functions read a region (type KDL_DUMP_REGION) or a page of the transceiver (type KDL_DUMP_TRANSCEIVER).
-// "region" is the number of the region or of the page. "size" is the size of the buffer, and "length" receives the
-// number of bytes read. SLI-3 adapters return at most 1024 bytes.
+// "length" receives the number of bytes read, at most 1024 on SLI-3 adapters.
 //
-// BFS_GenericDumpV3() is only for SLI-4 adapters, and needs the number of the port on its adapter. BFS_GenericDumpV2()
-// does not need this number.
+// BFS_GenericDumpV3() is only for SLI-4 adapters, and needs the number of the port on its adapter.
 RM_API RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
 RM_API RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length,
                                    void* buffer);
 RM_API RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer);
 
-// Reads a region that the caller may change and write back. Never returns RM_STATUS_OK for a part of a region. Returns:
-// - RM_STATUS_ERROR_BAD_DATA if fewer than minSize bytes were read
+// Reads a region that the caller may change and write back. Returns RM_STATUS_OK only for a whole region, and
+// otherwise:
+// - RM_STATUS_ERROR_BAD_DATA for fewer than minSize bytes, the smallest possible size
 // - RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have this region
-// - any other status if the contents of the region are not known
-//
-// A region can have different sizes. minSize is the smallest possible size. "read" is the function that reads the
-// region.
+// - any other status if the contents are not known
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read = BFS_ReadConfigRegion);
-// Checks whether a successful read operation has returned enough bytes of a region. Returns:
-// - RM_STATUS_ERROR_REGION_NOT_INITIALIZED if "status" is RM_STATUS_OK and "length" is 0
-// - RM_STATUS_ERROR_BAD_DATA if "status" is RM_STATUS_OK and "length" is less than minSize
-// - otherwise "status"
+// Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if a successful read operation has returned no bytes, and
+// RM_STATUS_ERROR_BAD_DATA if it has returned fewer than minSize. Otherwise returns "status".
 RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
-// Each of these functions reads or writes one region. The size of its image is a value of ConfigRegionSize. If a newer
-// adapter does not have the region, the reading function returns RM_STATUS_OK and does not change the image. So the
-// caller must clear the image before the call.
+// Each of these functions reads or writes one region, whose size is a ConfigRegionSize. Clear the image before reading:
+// if a newer adapter does not have the region, the image does not change, and the status is RM_STATUS_OK.
 RM_API RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion9(int board, void* image);
@@ -114,7 +104,7 @@ RM_API RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length);
 
 // ---- Region 0: the names and the hard AL_PA of the port. Newer adapters may not have this region.
 //
-// Reads the region. If a newer adapter does not have it, reads the names that the adapter is using.
+// Reads the region or, without it, the names that the adapter is using.
 RM_API RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
 // Writes the region. If the fabric has assigned the current name of the port, the names in flash are kept, and the
 // names in the image are ignored.
@@ -127,10 +117,9 @@ RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);
 // Like BFS_InitConfigRegion0Data. But if the names in the image are not the names from the factory, returns
 // RM_STATUS_ERROR_REGION_UNREADABLE. Such names may be volatile, and must not be written to flash.
 RM_STATUS fillDefaultNvParams(int board, NvParams& image);
-// Creates an image that the caller can write to region 0, to change the hard AL_PA of the port. The image contains the
-// new AL_PA, and the names from the region. There are two exceptions:
-// - If a newer adapter does not have the region, the image contains the names that the port is using. If they are not
-//   the names from the factory, returns RM_STATUS_ERROR_REGION_UNREADABLE, because they may be volatile.
+// Creates an image for region 0 with a new hard AL_PA, and with the names from the region. There are two exceptions:
+// - If a newer adapter does not have the region, the image contains the names that the port is using. Returns
+//   RM_STATUS_ERROR_REGION_UNREADABLE if they may be volatile, because they are not the factory names.
 // - If the region was never written, the image contains only the AL_PA.
 RM_API RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
 // Writes the AL_PA if it has changed. Adds default names to a region that was never written. Writes nothing if the

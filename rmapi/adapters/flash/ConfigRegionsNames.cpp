@@ -41,9 +41,8 @@ static bool hasPortName(const NvParams& image)
     return std::any_of(image.wwpn, std::end(image.wwpn), [](uint8_t byte) { return byte != 0; });
 }
 
-// Reads the names of the port from region 0 of the flash. If a newer Fibre Channel adapter does not have region 0,
-// reads the names that the port is using, and sets namesMayBeVolatile to true. Volatile names must not be written to
-// flash.
+// Reads the names of the port from region 0. Without this region, reads the names that a newer Fibre Channel adapter is
+// using. Volatile names must not be written to flash.
 static RM_STATUS readNvParams(int board, NvParams& image, bool& namesMayBeVolatile)
 {
     namesMayBeVolatile = false;
@@ -89,9 +88,8 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     copyNamesToNvParams(board, wwpn, wwnn, *image);
 }
 
-// Checks whether the names that the port is using now may be written to flash. The image contains these names. Returns
-// RM_STATUS_OK if they are the names that the adapter got in the factory, or if there are none. All other names may be
-// volatile, and must not get into the flash. For them, returns RM_STATUS_ERROR_REGION_UNREADABLE.
+// Checks whether the names that the port is using may be written to flash. The image contains these names. Returns
+// RM_STATUS_ERROR_REGION_UNREADABLE if they are not the names from the factory, because they may be volatile.
 static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
 {
     if (!hasPortName(image))

@@ -2,6 +2,6 @@
 
 #include "RmTypes.h"
 
-// Reads which flash chip (flash part) an adapter has. *id receives the number by which the adapter identifies the chip.
-// Acquires the semaphore of the port, and returns the status of the semaphore if this fails.
+// Reads the id of an adapter's flash chip (flash part). Returns the status of the semaphore if the port cannot be
+// acquired.
 RM_API RM_STATUS CRM_GetFlashPart(HBA_NAME port, int32_t* id);

@@ -61,7 +61,7 @@ static AdapterIdentity identifyAdapter(int board)
         port = getLastKnownWwpn(board);
     const uint32_t function = isNameRead ? findPciFunctionOfPort(port) : 0;
     // Only the last 3 bytes of the name are used, because the bytes before them are the same for all adapters of a
-    // manufacturer. The shift removes the first of the last 4 bytes.
+    // manufacturer.
     constexpr size_t SECOND_HALF = 4;
     const bool isFunctionFound = function != 0;
     return {
@@ -71,21 +71,20 @@ static AdapterIdentity identifyAdapter(int board)
     };
 }
 
-// All processes share a table of the adapters whose firmware is half-written (HalfWritten.h). The index of an entry is
-// a board number. An adapter normally uses the entry of its own board number. But another adapter may already use this
-// entry, because the driver can change the numbers. Then the adapter uses one of the last entries, which are nearly
-// always free, because hardly any host has so many ports.
+// An adapter uses the entry of its board number in the table of half-written adapters (HalfWritten.h). The driver can
+// change the numbers, so this entry may already belong to another adapter. Then the adapter uses one of the last
+// entries, which are nearly always free.
 static constexpr unsigned SEARCH_STEPS = SlotLock::PORT_COUNT + 1;
-// Returns which entry of the table a search must check in this step. Step 0 is the entry of the adapter's own board
-// number. The next steps are all entries from the last to the first.
+// Returns which entry a search must check in this step: first the entry of the board number, then all entries from the
+// last one.
 static unsigned getIndexForSearchStep(unsigned step, int board)
 {
     const unsigned indexFromEnd = SlotLock::PORT_COUNT - step;
     return step == 0 ? unsigned(board) : indexFromEnd;
 }
 
-// Returns the first word of an entry in the table: the end of the adapter's name is in the upper 24 bits, and the
-// half-written parts of its firmware are in the lower 8 bits.
+// Returns the first word of an entry: 24 bits with the end of the adapter's name, and 8 bits with the half-written
+// parts.
 static uint32_t combineNameAndParts(uint32_t name, uint8_t parts)
 {
     return name | parts;
@@ -121,8 +120,8 @@ static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int
         return true;
     if (function && adapter.isUpToDate && !isPciFunctionGone(function))
         return false;  // the entry belongs to another adapter, which is still present
-    // The PCI functions do not decide it: one of them is not known, or the adapter of the entry was removed, and may
-    // have been inserted again with another PCI function. So compare the names.
+    // One of the PCI functions is not known, or may have changed because the adapter was removed and inserted again. So
+    // compare the names.
     if (readAdapterNameOfEntry(index) != adapter.name)
         return false;
     // An adapter normally uses the entry of its own board number.
@@ -162,9 +161,8 @@ static std::optional<unsigned> createEntryForHalfWrittenAdapter(int board, uint3
     return {};
 }
 
-// Stores the half-written parts of an adapter in its entry, and also its current name and PCI function. If the values
-// in `adapter` are not up to date, they may be wrong. Then the entry keeps its old values. Without any parts, the entry
-// becomes free.
+// Stores the half-written parts of an adapter in its entry, and also its name and PCI function if they are up to date.
+// Without any parts, the entry becomes free.
 static void updateEntryOfHalfWrittenAdapter(unsigned index, const AdapterIdentity& adapter, uint8_t parts)
 {
     std::atomic<uint32_t>& functionInEntry = getPciFunctionOfHalfWrittenAdapter(index);
@@ -177,9 +175,8 @@ static void updateEntryOfHalfWrittenAdapter(unsigned index, const AdapterIdentit
     nameAndPartsInEntry = combineNameAndParts(name, parts);
 }
 
-// Changes which parts of an adapter's firmware are marked as half-written, and returns the parts that are now marked.
-// If there are any, also stores the current name and PCI function of the adapter, because one of them may change later,
-// and the other one then identifies the adapter.
+// Changes which parts of an adapter's firmware are marked, and returns the marked parts. Also stores the current name
+// and PCI function: if one of them changes, the other one identifies the adapter.
 static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
     // Only a process that holds the port may use the table of half-written adapters. readCrashRecoveryMarks() returns a

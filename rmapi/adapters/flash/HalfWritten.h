@@ -1,14 +1,12 @@
 // Stores which parts of an adapter's firmware are half-written: a download has begun to replace them, and has not
 // finished.
 //
-// An adapter with a half-written part still runs, but would not start again. So no function restarts it until a
-// download has written the part completely (see rmapi/adapters/outofservice/Restarts.h). This is also true for a
-// restart that a user requests.
+// A half-written adapter still runs, but would not start again. So no function restarts it before a download has
+// written the part completely (see rmapi/adapters/outofservice/Restarts.h).
 //
-// All processes of the host share a table with an entry for each half-written adapter. The table is in memory, and
-// exists until the host restarts. Only a process that holds the port can read and change the entry of its adapter. If
-// the table cannot be read, no adapter counts as half-written. An adapter keeps its entry if the driver changes its
-// board number, or if the port gets another name.
+// All processes of the host share a table of half-written adapters, which exists until the host restarts. Only a
+// process that holds the port can use its entry. If the table cannot be read, no adapter counts as half-written. An
+// adapter keeps its entry if its board number or its name changes.
 #pragma once
 
 #include <cstdint>
@@ -26,12 +24,10 @@ constexpr uint8_t ALL_PARTS = 0xFF;
 uint8_t getFirmwarePartBit(const Aif_header& area);
 uint8_t getFirmwarePartBit(const ProgramId& program);
 
-// A download must call beginReplacingFirmwarePart() before it erases or replaces parts of the firmware. This marks the
-// parts as half-written. When the download has written them completely, it must call endPart(), which removes the
-// marks.
+// A download must call beginReplacingFirmwarePart() before it erases or replaces parts of the firmware, and endPart()
+// when it has written them completely.
 void beginReplacingFirmwarePart(int board, uint8_t parts);
 void endPart(int board, uint8_t parts);
-// Returns which parts of the adapter's firmware are half-written. If there are any, also stores the current name and
-// the current PCI function of the adapter, so that later calls recognize the adapter even if one of the two has
-// changed.
+// Returns which parts of the adapter's firmware are half-written. Also stores the current name and PCI function, so
+// that later calls recognize the adapter if one of them changes.
 uint8_t findHalfWrittenFirmwareParts(int board);

@@ -128,9 +128,8 @@ bool ProgramWalker::next(Image_header& header)
 
 // ---- Checksums
 
-// Finds out from the file name whether the file contains checksums. Only files with the ending "aif" or "AIF" contain
-// none. The ending begins after the first dot, even if the name contains several dots. The case matters, too: "Aif" is
-// not recognized.
+// Only files with the ending "aif" or "AIF" contain no checksums. The ending begins after the first dot. "Aif" is not
+// recognized.
 int GetFileChecksumType(const char* name)
 {
     enum { CHECKSUMS = 1, NO_CHECKSUMS = 2 };
@@ -145,8 +144,8 @@ namespace {
 class Checksum {
 public:
     void add(uint32_t word) { m_register = std::rotl(m_register, 1) ^ word; }
-    // Returns the word that add() must receive next to make m_register 0. This word is the checksum of all words before
-    // it. If the last word was already the checksum of the words before it, returns 0.
+    // Returns the checksum of the words so far: the word that makes m_register 0. If the last word was already the
+    // right checksum, returns 0.
     uint32_t getDifference() const { return std::rotl(m_register, 1); }
 
 private:

@@ -1,7 +1,7 @@
 // Reads firmware image files, and the ids of the programs that they contain.
 //
-// The files contain big-endian words. Headers in memory have the byte order of the host. Unless their comment says
-// otherwise, functions return 0 or one of the codes below, which the download later converts to a status code.
+// The files contain big-endian words. Headers in memory have host byte order. Unless their comment says otherwise,
+// functions return 0 or one of the codes below.
 #pragma once
 
 #include <cstdio>
@@ -112,24 +112,22 @@ constexpr uint32_t KERNEL_ID_OFFSET = 624;  // position of the kernel's program 
 enum ImageShape : uint32_t { IMAGE_ABSOLUTE = 1, IMAGE_RELATIVE = 2 };
 // Returns an ImageShape, or IMAGE_FILE_ERROR. Does not change the position in the file.
 RM_API uint32_t GetImageType(FILE* file);
-// Returns the adapter family for which an absolute image was built. If the family is unknown, returns the word of the
-// file that should identify the family. Sets "variant" only for images that exist in two variants.
+// Returns the family for which an absolute image was built, or the word of the file that should identify an unknown
+// family. Sets "variant" only if there are two variants.
 RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
-// Finds out from the name of a file whether the file contains checksums. Returns 2 (no checksums) if the text after the
-// first dot of the whole path is "aif" or "AIF". Returns 1 for all other files.
+// Returns 2 (no checksums) if the text after the first dot of the whole path is "aif" or "AIF", and 1 for all other
+// files.
 RM_API int GetFileChecksumType(const char* name);
-// These functions return 0 if the checksum of some words is correct. ValidateFileChecksum() reads lastIndex + 1 words
-// from the current position of the file, and then restores the position. ValidateChecksum() checks words in memory.
+// These functions return 0 if a checksum is correct. ValidateFileChecksum() reads lastIndex + 1 words of the file, and
+// then restores the position.
 RM_API uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
 RM_API uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
 // Reads the next 48 bytes of the file as an Image_header.
 RM_API uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
 
-// These functions convert a program id to a text. The arguments "id" and "revision" point to the first word of a
-// ProgramId. The buffer for the text needs 32 bytes. GetProgramTypeString() writes
-// the type, such as "Functional Firmware". show_encoded_rev1() writes two letters for the family, and the version:
-// "SB2.11A1". The other functions write only the version: "2.11a1". GetProgramTypeString() and GetVersionString()
-// always return 0.
+// These functions convert a program id to a text of up to 32 bytes. "id" and "revision" point to the first word of a
+// ProgramId. GetProgramTypeString() writes the type, such as "Functional Firmware". show_encoded_rev1() writes family
+// and version: "SB2.11A1". The other functions write only the version: "2.11a1".
 RM_API int GetProgramTypeString(const uint32_t* id, char* out);
 RM_API int GetVersionString(const uint8_t* revision, char* out);
 RM_API void ShowEncodedRevHelper(const uint32_t* id, char* out);
@@ -148,8 +146,8 @@ RM_API void setOnline(int board);
 // The first word of a program contains its length. If this bit is set in the word, the space is erased or unused.
 constexpr uint32_t NO_LENGTH_BIT = 0x80000000;
 
-// Finds the programs in a file. They follow each other without gaps, and the first word of each program contains its
-// length. The walk ends at "end", at the end of the file, at a word that is not a length, and at an invalid program.
+// Finds the programs in a file, which follow each other without gaps. The walk ends at "end", at the end of the file,
+// and at an invalid length or program.
 class ProgramWalker {
 public:
     ProgramWalker(FILE* file, uint64_t start, uint64_t end = UINT64_MAX);

@@ -51,8 +51,8 @@ int GetProgramTypeString(const uint32_t* id, char* out)
 // The letters for the four kinds of release. The index is the kind, as the program id contains it.
 static constexpr char RELEASE_LETTERS[] = "nabx", CAPITAL_RELEASE_LETTERS[] = "NABX";
 
-// Writes a version such as "2.11a1". The letter stands for the kind of release, and is followed by a number. A final
-// release has the last kind and the number 0. For a final release, letter and number are omitted.
+// Writes a version such as "2.11a1", where "a1" is the kind and the number of the release. For a final release (last
+// kind, number 0), they are omitted.
 static void formatProgramVersion(uint32_t id, const char* releaseLetters, char* out)
 {
     const uint32_t kind = id >> 4 & 3, release = id & 0xF;
@@ -87,8 +87,8 @@ void ShowEncodedRev(const uint32_t* id, char* out, int)
 // Writes a letter for the family of a program, a letter for its kind, and its version, for example "SB2.11A1".
 void show_encoded_rev1(const uint8_t* id, char* out)
 {
-    // Bits 3 to 7 of the family byte are the index of a row. Each row contains the letter of the family, and the
-    // letters for the kinds 1 to 7. A blank means that this kind does not exist.
+    // Each row contains the letter of a family, and the letters for the kinds 1 to 7. A blank means that this kind does
+    // not exist.
     constexpr struct {
         char family;
         const char* kinds;
@@ -128,8 +128,8 @@ void show_encoded_rev1(const uint8_t* id, char* out)
 
 // ---- The description of a program in the memory of an adapter
 
-// Reads a word of the adapter's memory. An address has 32 bits. But callers add offsets to addresses, and use 64 bits
-// for this, so that they notice a sum that is too large.
+// Reads a word of the adapter's memory. Addresses have 32 bits, but callers calculate them with 64 bits to notice an
+// overflow.
 static int readMemoryWord(int board, uint64_t address, uint32_t& word)
 {
     return DumpMemory(board, &word, static_cast<uint32_t>(address), 1);

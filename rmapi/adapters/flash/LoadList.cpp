@@ -62,9 +62,8 @@ uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
             return EMPTY_CHAIN;
     }
 
-    // Read the next node that contains a program. The last node points to the head of the list, where the walk ends. In
-    // a damaged list, a node can point back to another node. Then the walk ends at the first node that was already
-    // visited.
+    // Read the next node that contains a program. The last node points to the head of the list. In a damaged list, the
+    // walk ends at a node that was already visited.
     while (m_cursor != m_chain.head && visit(m_cursor)) {
         uint32_t node[MAX_NODE_WORDS];
         if (const int failed = DumpMemory(m_board, node, m_cursor, m_chain.nodeWords))

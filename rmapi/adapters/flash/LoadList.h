@@ -15,17 +15,15 @@ struct LoadList {
     LoadListEntry entries[LOAD_LIST_ENTRIES];
 };
 
-// These functions read a list of programs. They return 0 after a success, and 1 if the adapter's list is empty. If
-// something cannot be read, they return the failure of DumpMemory() or GetProgramDescription(), and the list contains
-// the programs that were read before. The functions stop after LOAD_LIST_ENTRIES programs, and also if the linked list
-// contains a loop.
+// These functions read up to LOAD_LIST_ENTRIES programs. They return 0, 1 if the adapter's list is empty, or the
+// failure of DumpMemory() or GetProgramDescription(). After a failure, the list contains the programs that were read
+// before.
 uint32_t ReadFlashLoadList(int board, LoadList* list);
 uint32_t ReadRamLoadList(int board, LoadList* list);
 // Like ReadFlashLoadList, but returns only the ids, and has no limit of LOAD_LIST_ENTRIES.
 uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids);
-// These functions read the next program of a list. They return 0 if they have read a program, 1 if the list is empty,
-// and 2 at the end of the list. If something cannot be read, they return the same failures as ReadFlashLoadList(). The
-// cursor must be 0 at the first call. The caller must limit the number of calls, because these functions do not detect
-// a loop in the list.
+// These functions read the next program of a list. They return 0, 1 if the list is empty, 2 at its end, or a failure
+// like ReadFlashLoadList(). The cursor must be 0 at the first call. Limit the number of calls, because a damaged list
+// can contain a loop.
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor);
 uint32_t GetNextRamEntry(int board, LoadListEntry* entry, uint32_t* cursor);

@@ -26,8 +26,8 @@ constexpr size_t MAX_DIRECTORY_LENGTH = MAX_NAME_LENGTH - 1;
 constexpr uint8_t FAILED = 1;             // a response status; the additional status contains the reason
 constexpr uint8_t NO_SUCH_OBJECT = 0xA0;  // an additional status
 
-// Offsets in the payload. In a request, the words contain the number of bytes (or of directory entries), and the
-// position in the object. In a response, the first word contains the number that the adapter has processed.
+// Offsets in the payload. COUNT is the requested number of bytes or directory entries, and in a response the number
+// that the adapter has processed.
 constexpr size_t COUNT = 0, POSITION = 4;
 
 // A command that reads, writes, lists or deletes objects. An object is a named file in the flash of the adapter. The
@@ -111,8 +111,7 @@ void SwapSizeN(uint8_t* field, int n)
     std::reverse(field, field + n);
 }
 
-// In spite of its name, this function does not change the order of any bytes. It copies the name of an object into a
-// request, and adds zeros up to a multiple of 4 bytes. Returns the number of 4-byte groups.
+// In spite of its name, this function does not change the order of any bytes.
 uint32_t SwapString(uint8_t* destination, const char* name)
 {
     constexpr size_t GROUP = 4;
@@ -309,14 +308,13 @@ static RM_STATUS getStatusOfRefusedWrite(ObjectCommand& command)
     return RM_STATUS_ERROR;
 }
 
-// Returns what the adapter needs before it uses the new data: RM_STATUS_OK for nothing, or a value of ObjectActivation.
-// The adapter reports this as the change status in its response to the last chunk. Returns RM_STATUS_ERROR if the
-// change status is unknown.
+// Returns what the adapter needs before it uses the new data: RM_STATUS_OK for nothing, or an ObjectActivation.
+// `command` contains the response to the last chunk.
 static RM_STATUS getRequiredActivation(ObjectCommand& command, bool canResetPci)
 {
     constexpr size_t CHANGE_STATUS = 4, OTHER_CHANGES = 5;  // offsets in the payload
-    // The values of the change status: what the adapter needs. With RESET_OR_PCI_RESET, it needs a reset of the PCI bus
-    // only if other changes are waiting too. It is not known how OTHER_RESET differs from RESET.
+    // RESET_OR_PCI_RESET requires a reset of the PCI bus only if other changes are waiting too. It is not known how
+    // OTHER_RESET differs from RESET.
     enum : uint8_t { NOTHING = 0, REBOOT = 1, RESET_OR_PCI_RESET = 2, RESET = 3, OTHER_RESET = 4, PCI_RESET = 5 };
     const uint8_t change = command.payload()[CHANGE_STATUS];
     const bool hasOtherChanges = command.payload()[OTHER_CHANGES] & 1;

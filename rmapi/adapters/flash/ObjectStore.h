@@ -1,12 +1,11 @@
-// Reads and writes the objects in the flash of SLI-4 adapters, such as "/prg", "/vpd/fc_pf.vpd" and "/cfg/port.cfg".
-// These functions do not acquire the semaphore of the port.
+// Reads and writes the objects in the flash of SLI-4 adapters, such as "/prg" and "/cfg/port.cfg". These functions do
+// not acquire the semaphore of the port.
 //
 // Unless their comment says otherwise, they return:
-// - RM_STATUS_ERROR_INVALID_ARG for an invalid argument
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support longer mailboxes
 // - OBJECT_NOT_FOUND if the object does not exist
-// - RM_STATUS_ERROR_MORE_DATA if the buffer is too small. The functions then report the size that is needed.
-// - RM_STATUS_ERROR for all other failures
+// - RM_STATUS_ERROR_MORE_DATA and the required size if the buffer is too small
+// - RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR for all other failures
 #pragma once
 
 #include "RmTypes.h"
@@ -34,8 +33,8 @@ constexpr bool isActivation(RM_STATUS status)
 
 RM_API bool isBigEndian();
 RM_API void SwapSizeN(uint8_t* field, int n);  // reverses the order of n bytes in place
-// Copies the name of an object into a request, which has OBJECT_NAME_SIZE bytes for it. In spite of the name of the
-// function, the order of the bytes does not change. Returns the number of 4-byte groups that the name fills.
+// Copies the name of an object into a request, where it has OBJECT_NAME_SIZE bytes. Does not swap any bytes. Returns
+// the number of 4-byte groups that the name fills.
 RM_API uint32_t SwapString(uint8_t* destination, const char* name);
 // Returns whether the driver supports the longer mailboxes of configuration commands. If the driver did not reply, the
 // result is false, and getReasonForNoReplyToLastCommand() (Mailbox.h) returns the reason.
@@ -51,8 +50,7 @@ RM_API RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* si
 // Reads a whole object. The size of the buffer must be a multiple of 4. If the buffer is null or too small, returns
 // RM_STATUS_ERROR_MORE_DATA, and bytesRead receives the size of the object.
 RM_API RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int bufferSize, uint32_t* bytesRead);
-// Replaces the contents of an object. If the object was written, returns RM_STATUS_OK, or an ObjectActivation, which
-// says what the adapter needs before it uses the new contents: for example, a reset. Returns
+// Replaces the contents of an object. Returns RM_STATUS_OK or an ObjectActivation if the object was written, and
 // RM_STATUS_ERROR_INCOMP_IMAGE if the length is not a multiple of 4. If "commit" is 0, the adapter accepts the data but
 // does not change the object.
 RM_API RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written,
@@ -62,13 +60,12 @@ RM_API RM_STATUS SLI_CFG_DeleteObject(int board, const char* name);
 // Reads two texts of 32 bytes: the version of the running firmware, and the version in flash.
 RM_API RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64]);
 RM_API RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second);
-// SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() read what the adapter needs before it runs
-// new firmware. The record contains:
-// - byte 0: the adapter's code for what it needs, for example a reset, or 0 if it needs nothing
+// These two functions read what the adapter needs before it runs new firmware. The record contains:
+// - byte 0: what the adapter needs, for example a reset, or 0 for nothing
 // - byte 1, bit 0: whether other changes are waiting too (only V1)
 // - byte 3, bit 7: whether the adapter supports V1 (only V1)
 //
-// They return RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the command.
+// They return RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware is too old.
 RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4]);
 RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4]);
 

@@ -10,8 +10,8 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 
-// Returns true for the newer Fibre Channel adapters, which use SLI-4. Some of them do not have region 0 with the names
-// of the port. None of them uses region 4 for the boot setting, because there are special commands for this setting.
+// Returns true for Fibre Channel adapters with SLI-4. Some of them do not have region 0. They do not use region 4 for
+// the boot setting, but special commands.
 inline bool isSli4FcAdapter(int board)
 {
     return isDirezovFC(board) || isZevude(board);
@@ -23,8 +23,8 @@ inline bool canDriverAccessFlashRegions(int board)
     return IsDrusselUsingBoardNum(board) || isSli4FcAdapter(board);
 }
 
-// A buffer for a mailbox command that accesses a configuration region. The file rm.conf defines how many words are sent
-// and received. The mailbox has enough space for the largest values that rm.conf can contain.
+// A buffer for a mailbox command that accesses a configuration region. It has enough space for the largest numbers of
+// words that rm.conf can define.
 struct RegionMailbox : SliMailbox {
     uint8_t extraBytes[256];
 

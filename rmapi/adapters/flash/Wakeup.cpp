@@ -114,9 +114,8 @@ bool setProgramInWakeupRecord(int board, const ProgramId& id, WakeupRecord& reco
 // Says whether processLoadExpRom() writes the record to the adapter. These are the values of its argument noUpdate.
 enum RecordUpdate { WRITE_RECORD = 0, DO_NOT_WRITE_RECORD = 1 };
 
-// Enters the program into the record in memory. If the program is a boot BIOS, and the adapter has an expansion ROM,
-// also copies the program to this ROM. Only in this case, WRITE_RECORD has an effect: it also writes the record to the
-// adapter.
+// Enters the program into the record in memory. Also copies a boot BIOS to the expansion ROM, if the adapter has one.
+// WRITE_RECORD has an effect only in this case.
 static uint32_t setProgramInWakeupRecordAndExpansionRom(int board, const ProgramId& id, WakeupRecord& record,
                                                         RecordUpdate update)
 {
@@ -137,9 +136,8 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     return writeWakeupRecord(board, record, __func__);
 }
 
-// Like UpdateWakeupParms(), but changes only the record in memory. There is one exception: a boot BIOS is also copied
-// to the expansion ROM. If the adapter then reports that there is nothing to copy, the record is also written to the
-// adapter.
+// Like UpdateWakeupParms(), but changes only the record in memory. A boot BIOS is also copied to the expansion ROM, and
+// then processLoadExpRom() can write the record to the adapter.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record)
 {
     if (id->type() == PROGRAM_TEST)  // the record has no entry for test programs; for them, this is not a failure
@@ -165,8 +163,8 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     // In all adapters, the address of the first program is FLASH_BASE or higher. This image ends before that address.
     if (header.imagebase == 0 && size <= FLASH_BASE)
         return false;
-    // With one of these base addresses, the image contains only programs. Any other image begins with the kernel. The
-    // kernel fills the flash from address 0 to the first program, whose address is flashBase.
+    // With one of these base addresses, the image contains only programs. Any other image begins with the kernel, which
+    // ends at the first program.
     const bool onlyPrograms = header.imagebase == FLASH_BASE || header.imagebase == LARGE_FLASH_BASE;
     const uint32_t kernelSize = onlyPrograms ? 0 : flashBase;
     ProgramWalker programs(file, sizeof header + kernelSize, sizeof header + size);
@@ -180,9 +178,7 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     return hasChanged;
 }
 
-// Reads the wake-up record of the adapter, and replaces its program ids by those of the programs in an image. Stores
-// the result in `record`, and returns 1. Returns 0 if the image contains no program for the record, and otherwise an
-// error.
+// Returns 1 if the record has changed, and otherwise 0 or an error; see Wakeup.h.
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record)
 {
     WakeupRecord newRecord;
@@ -251,8 +247,8 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 
 enum { DISABLED = 0, ENABLED = 1, NONE_OR_UNKNOWN = 2 };
 
-// Converts the outcome of a function that reads the list of programs. Returns MBX_READ_FAILED if the list could not
-// be read, and otherwise 0. An empty list or an invalid pointer in the list is not a failure.
+// Converts the outcome of a function that reads the list of programs. An empty list or an invalid pointer in the list
+// is not a failure.
 static uint32_t getReadFailureOrZero(uint32_t outcome)
 {
     return outcome == static_cast<uint32_t>(MBX_READ_FAILED) ? outcome : 0;

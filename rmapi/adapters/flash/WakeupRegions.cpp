@@ -29,8 +29,8 @@ static int readPieceOfRegion(int board, uint16_t region, uint32_t words, uint32_
     mailbox.setWord(LENGTH_WORD, words);
     if (const int failed = sendMailboxAndRecordFailure(board, mailbox, sizeof mailbox))
         return failed;
-    // The request contains the length in words, but the reply contains it in bytes. The length in the reply may be
-    // wrong. So copy no more than was requested, and no more than the mailbox contains.
+    // The length in the reply is in bytes, and may be wrong. So copy no more than was requested, and no more than the
+    // mailbox contains.
     const size_t reported = mailbox.word(LENGTH_WORD), requested = size_t{words} * 4;
     const size_t returned = std::min({reported, requested, sizeof mailbox - SliMailbox::DATA_START});
     memcpy(out, mailbox.data(), returned);

@@ -1,8 +1,8 @@
-// Functions that return the data of a port from the inventory (Inventory.h) or from the list of converged adapters
-// (CRizCNAMgmt in rmapi/cna/model). They do not acquire the semaphore of the port.
+// Returns the data of a port from the inventory (Inventory.h) or from the list of converged adapters (CRizCNAMgmt in
+// rmapi/cna/model), without the semaphore of the port.
 //
-// A port is identified by its WWPN. A function of a converged adapter is identified by its permanent MAC address, in
-// the form of an HBA_NAME. Some calls also accept its current MAC address.
+// A port is identified by its WWPN, and a function of a converged adapter by its permanent MAC address, in the form of
+// an HBA_NAME. Some calls also accept the current MAC address.
 #pragma once
 
 #include "RmAttributes.h"
@@ -19,11 +19,11 @@ RM_API RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* 
 bool hasFeature(const HBA_NAME& port, uint32_t tag);
 // Returns true only if it is certain that the port does not have the capability.
 bool lacksFeature(const HBA_NAME& port, uint32_t tag);
-// Finds out whether the port has the capability. If this is unknown, returns the reason. Use this function if a missing
-// capability is a reason to delete data, or to report the missing capability to the user.
+// Finds out whether the port has the capability, or returns why this is unknown. Use this function if you delete data
+// or notify the user when a capability is missing.
 [[nodiscard]] RM_STATUS checkIfFeatureIsSupported(const HBA_NAME& port, uint32_t tag, bool& isSupported);
-// Returns true if a remote host returns this status for a capability that it does not support. There are several such
-// codes, because older agents return different codes for a capability that they do not know.
+// Returns true if a remote host returns this status for a capability that it does not support. Older agents use
+// different codes.
 constexpr bool isNotSupportedByRemote(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_INVALID_ARG ||
@@ -41,18 +41,15 @@ RM_API int RizIsRunningInVM();
 // Does nothing on Linux, and returns RM_STATUS_OK.
 RM_API RM_STATUS RizUpdateDriverType(int board, uint32_t type);
 
-// These functions copy one attribute of a port. The tag says which attribute, for example PciBusNumber. A text that is
-// too long for its buffer is cut. The functions return
+// These functions copy one attribute of a port, for example PciBusNumber. They cut a text that is too long, and return
 //
 //     RM_STATUS_ERROR_INVALID_ARG           if the output or the port object is null
 //     RM_STATUS_ERROR_NOT_DOVOVE_PORT       if the inventory does not contain the port
 //     RM_STATUS_ERROR_NOT_SUPPORTED         if the inventory does not have this attribute
 //     RM_STATUS_ERROR                       if the product data of the adapter do not contain the value
-//     RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED   for the attribute AdapterIdString, if no other adapter has the same serial
-//                                           number. This attribute contains the names of the adapter's ports. It only
-//                                           serves to distinguish adapters with the same serial number.
+//     RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED   for AdapterIdString, if no other adapter has the same serial number
 //
-// Any other status is the reason why the value could not be read from the adapter.
+// Any other status is the reason why the adapter did not return the value.
 RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value);
 RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value);
 RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_t size);
@@ -63,15 +60,13 @@ RM_API RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* 
 RM_API RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
-// Returns the type of a port (FUNCTION_TYPE_*). Unlike GetFCAttrInt32(), this function returns the right type even if
-// the driver has not returned the record of the port (KdlDrvInfo) yet. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the
-// inventory does not contain the port.
+// Returns the type of a port (FUNCTION_TYPE_*). Unlike GetFCAttrInt32(), this function does not need the driver's
+// record of the port (KdlDrvInfo).
 [[nodiscard]] RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type);
 // Returns the number of the physical port, or -1 if the port has no number or it cannot be read.
 RM_API int RizGetPortNumber(int board);
-// Reads the number of the physical port, for commands that contain this number. Stores 0 if the port has no number.
-// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for an unknown port. Any other failure is the reason why the number cannot be
-// read. After a failure, do not send the command, because it could change another port.
+// Reads the number of the physical port for a command, or 0 if the port has no number. After a failure, do not send the
+// command, because it could change another port.
 [[nodiscard]] RM_STATUS readPhysicalPortNumber(int board, uint32_t& number);
 // Returns the PCI ids from the inventory. Fails if the inventory has not been built yet. Prefer GetPciIds()
 // (Families.h), which reads the ids from the adapter in this case.
@@ -91,10 +86,8 @@ RM_API int RizIsBC2(HBA_NAME function);
 
 // ---- Converged adapters
 //
-// These functions call the operations of CRizCNAMgmt, and return their status. If RizInitCNAMgmt() has not created the
-// CRizCNAMgmt object yet, they return RM_STATUS_ERROR_NOT_SUPPORTED. Functions that read or change settings of the
-// hardware then return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, and RizSetDizaDebugLevel() returns
-// RM_STATUS_ERROR_HW_NOT_SUPPORTED.
+// These functions call the operations of CRizCNAMgmt, and return their status. Before RizInitCNAMgmt(), they return
+// RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_NOT_SUPPORTED.
 
 RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
 // Counts the NIC and iSCSI functions of converged adapters. Ignore the status: it is an error even if the count is
@@ -102,9 +95,8 @@ RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
 RM_API RM_STATUS RizGetCNABoardCount(uint32_t* count);
 RM_API RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);
 RM_API RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
-// Finds the tags (numbers) by which the management service identifies the adapter of a function ("asic"), the function
-// itself ("physical"), and one initiator of an iSCSI function ("logical"). "index" selects this initiator, and then
-// receives the number of initiators; see CRizCNAMgmt::GetTags().
+// Finds the tags (numbers) by which the management service identifies the adapter ("asic"), the function ("physical"),
+// and the initiator of an iSCSI function that "index" selects ("logical"); see CRizCNAMgmt::GetTags().
 RM_API RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical,
                                uint32_t* index);
 // Both calls find the tags by which the management service identifies the adapter and the port of a PCI function.

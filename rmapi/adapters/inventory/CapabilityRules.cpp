@@ -57,9 +57,8 @@ static constexpr struct {
     RM_Capability feature;
     uint8_t values[KIND_COUNT];  // by Kind
 } VALUES_BY_KIND[] = {
-    // The three values are for Silvar, Bandcore and COMSTAR ports: 0 if the port does not have the capability, and 1 if
-    // it has. The value 2 means that the port has only a special form of the capability. For example, FEATURE_PCIREGS
-    // is 2 if only the conventional PCI registers can be read.
+    // The values are for Silvar, Bandcore and COMSTAR ports. 2 means that the port has only a special form of the
+    // capability: for example, only the conventional PCI registers can be read.
     {FEATURE_FWDOWNLOAD, {0, 0, 1}},    {FEATURE_BOOTFROMSAN, {1, 2, 0}}, {FEATURE_CHANGEWWN, {1, 1, 0}},
     {FEATURE_QUICKTEST, {2, 0, 0}},     {FEATURE_POSTTEST, {1, 0, 0}},    {FEATURE_PCIREGS, {2, 2, 0}},
     {FEATURE_FLASHLOADLIST, {0, 0, 0}}, {FEATURE_WAKEUPS, {0, 0, 0}},     {FEATURE_BEACON, {0, 1, 0}},

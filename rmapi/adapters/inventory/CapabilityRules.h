@@ -6,11 +6,10 @@
 
 #include "rmapi/adapters/inventory/Inventory.h"
 
-// Reads the data that the rules need about a port. Reads each kind of data at most once, even if several rules use it.
+// Reads the data that the rules need about a port, each kind of data at most once.
 //
-// If data cannot be read, the rule works with zeros, and its result is invalid. Then failure() returns the reason. If
-// the adapter refuses to return its product data, the result is valid at the moment, but must not be stored, because
-// the adapter may return the data later.
+// If data cannot be read, the result of the rule is invalid, and failure() returns the reason. If the adapter refuses
+// to return its product data, the result is valid, but must not be stored, because this can change.
 class PortFacts {
 public:
     explicit PortFacts(const HbaPort& port) : port(port) {}
@@ -74,10 +73,9 @@ private:
     bool m_isProvisional = false;  // the result of the current rule must not be stored
 };
 
-// Evaluates the rule of a capability whose tag is below 100. Returns 0 if the port does not have the capability, and 1
-// if the port has it. Returns 2 if the port has the capability in another form than most ports: for example, if only
-// the conventional PCI registers can be read (see RM_CAPABILITIES).
+// Evaluates the rule of a capability whose tag is below 100. Returns 0 if the port does not have the capability, 1 if
+// it has, and 2 if it has another form than most ports (see RM_CAPABILITIES).
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag);
-// Evaluates the rule of a capability whose tag is at least 100. Returns 1 if the port has the capability, otherwise 0.
-// Some of these rules send commands to the adapter, so the caller must have locked the port's m_CommandLock.
+// Evaluates the rule of a capability whose tag is at least 100. Returns 1 or 0. Can send commands to the adapter, so
+// the caller must have locked the port's m_CommandLock.
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag);

@@ -1,6 +1,5 @@
-// Groups adapters into cards. A card is a plug-in card with several ASICs, each of which counts as an adapter of its
-// own. The adapters of a card have the same serial number. The inventory and the list of converged adapters
-// (CRizCNAMgmt) have separate lists of cards.
+// Groups adapters into cards. A card has several ASICs with the same serial number, and each ASIC counts as an adapter.
+// The inventory and CRizCNAMgmt have separate lists of cards.
 #pragma once
 
 #include <string_view>

@@ -36,9 +36,8 @@ bool isFileLogEnabled(size_t searchedLength)
     });
 }
 
-// Opens the log file, and deletes its old contents. If other users can write to the folder, one of them may have
-// created a link or a file with the name of the log. So the function does not follow links of other users. It opens
-// only a regular file that belongs to this user and has no other hard link.
+// Opens the log file, and deletes its old contents. Other users may have created a link or a file with the name of the
+// log. So the log must be a regular file of this user without another hard link.
 static Descriptor openAndEmptyLog(const std::string& path)
 {
     constexpr mode_t OWNER_ONLY = 0600;
@@ -54,8 +53,8 @@ static Descriptor openAndEmptyLog(const std::string& path)
 
 HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openAndEmptyLog(path)) {}
 
-// The function does not need a lock, because the kernel appends each block as a whole. A lock would even be a problem:
-// if a thread holds it while another thread calls fork(), the child process could never lock it.
+// The kernel appends each block as a whole, so no lock is needed. If a thread held a lock during fork(), the child
+// process would wait for it forever.
 void HBAFeatureLogFile::write(const std::string& block)
 {
     writeAll(m_File.get(), block);  // ignore a failure, for example a full disk, because it affects only the log

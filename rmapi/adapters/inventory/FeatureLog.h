@@ -62,8 +62,8 @@ void logComment(HBAFeatureLogFile* log, const Parts&... parts)
 
 struct Convert {
     static std::string toString(unsigned char value);  // hexadecimal
-    // Returns the bytes as text, up to the first zero. There is one exception: 6 bytes that begin with two zeros cannot
-    // be a text. So they are taken for a MAC address, and converted into hexadecimal digits.
+    // Returns the bytes as text, up to the first zero. But 6 bytes that begin with two zeros are a MAC address, and
+    // become hexadecimal digits.
     static std::string toString(const uint8_t* bytes, size_t length);
     static std::string toString(const HBA_NAME* name);
     static std::string MACtoString(const uint8_t* mac);

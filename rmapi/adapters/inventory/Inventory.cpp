@@ -54,8 +54,8 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
 
 void CRizFeatureList::RecreateLocksAfterFork()
 {
-    // Threads of the parent process may have held these locks. So the locks cannot be destroyed: new locks are created
-    // at the same addresses. No other thread can use them, because a forked child has only one thread.
+    // Threads of the parent process may have held these locks, so they cannot be destroyed. New locks are created at
+    // the same addresses.
     new (&m_Lock) CRizThreadLock;
     m_BuildingThread = std::thread::id();
     if (const InventoryContents* contents = m_Contents.get())
@@ -112,9 +112,8 @@ std::unique_ptr<InventoryContents> CRizFeatureList::BuildInventoryContents()
     return contents;
 }
 
-// Removes an empty inventory if the board map now contains ports. An empty inventory is built if a program reads a
-// capability before the board map exists, or if an earlier start of the library has found no ports. Other threads may
-// still use the old inventory and the old list of converged adapters, so these objects are not deleted yet.
+// Removes an inventory that was built before the board map contained ports. Other threads may still use the old
+// inventory and the old list of converged adapters, so these objects are not deleted yet.
 void CRizFeatureList::RemoveEmptyInventory()
 {
     std::lock_guard lock(m_Lock);
@@ -126,8 +125,8 @@ void CRizFeatureList::RemoveEmptyInventory()
 
 int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
 {
-    // The inventory is built from the board map, the list of local ports. If the inventory was built before the board
-    // map, it is empty, and would remain so. So it is removed, and the constructor of CRizCNAMgmt builds a new one.
+    // An inventory that was built before the board map is empty, and would remain so. The constructor of CRizCNAMgmt
+    // builds a new one.
     RemoveEmptyInventory();
     if (recreate && GetCNAMgmt()) {
         m_CNAMgmt.reset();

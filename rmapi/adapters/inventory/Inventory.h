@@ -1,13 +1,11 @@
 // The inventory: the local adapters and their ports as objects, with the capabilities of each port.
 //
-// The inventory is built from the board map when it is first used: when a program reads a capability, or when
-// InitCNAMgmt() is called. Before this, and while the inventory is being built, lookups do not wait, but report that
-// the port is unknown. Afterwards, the list of ports and adapters does not change until ClearFeatureList() deletes it.
-// Data that a port did not return while the inventory was built are read later, when they are needed.
+// The inventory is built from the board map when a program first reads a capability, or when InitCNAMgmt() is called.
+// Until it is complete, lookups do not wait, but report that the port is unknown. Then the list of ports and adapters
+// does not change until ClearFeatureList() deletes it. Data that a port did not return are read later.
 //
-// Locks: CRizFeatureList::m_Lock is held while the inventory is built or deleted, but not while a capability is read.
-// HbaPort::m_CommandLock is held while commands are sent to find out the capabilities of a port. No function acquires
-// the semaphore of a port.
+// Locks: CRizFeatureList::m_Lock is held while the inventory is built or deleted, and HbaPort::m_CommandLock while
+// commands are sent to find out the capabilities of a port. No function acquires the semaphore of a port.
 #pragma once
 
 #include <array>
@@ -81,8 +79,8 @@ struct HbaPort {
     ReadResult<KdlDrvInfo> GetOrReadDriverInfo() const;
     // Returns the number of the physical port, or -1 if the port has no number.
     ReadResult<int32_t> GetOrReadPhysicalPortNumber() const;
-    // Reads the name of the port on its adapter. A value from 65 ('A') is the ASCII code of a letter. A smaller value
-    // is a number, because no adapter has so many ports. -1 means that the port has no name.
+    // Reads the name of the port on its adapter: the ASCII code of a letter from 65 ('A'), a smaller number, or -1 if
+    // the port has no name.
     RM_STATUS ReadPortLetterOrNumber(int32_t& name) const;
     // Reads the port number that programs show to users. The number is -1 if the port has no such number.
     RM_STATUS ReadDisplayedPortNumber(int32_t& number) const;
@@ -95,10 +93,9 @@ struct HbaPort {
     mutable std::atomic<uint64_t> m_drvFeatureList{0};  // KDL_FEATURE_*
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
-    // The value of each capability (index: its tag). An element contains NOT_STORED if the value is not known yet, or
-    // can change. An element also contains NOT_STORED if its tag is not a capability of Fibre Channel ports. For such a
-    // tag, callers must receive FEATURE_VALUE_UNNAMED. Both constants are the same number, so these tags need no
-    // special case.
+    // The value of each capability (index: its tag). NOT_STORED means that the value is not known yet, or can change,
+    // or that the tag is not a capability of Fibre Channel ports. For such a tag, callers receive this number as
+    // FEATURE_VALUE_UNNAMED.
     static constexpr uint8_t NOT_STORED = FEATURE_VALUE_UNNAMED;
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;
@@ -201,15 +198,13 @@ public:
 
     // Builds the inventory if it does not exist yet. Waits if another thread is already building it. Always returns 0.
     int InitFeatureList();
-    // Creates the list of converged adapters (CRizCNAMgmt) if it does not exist yet. If recreate is set, replaces an
-    // existing list. Then the caller must make sure that no other thread uses it.
-    // Returns 0, or 1 if the list could not be initialized.
+    // Creates the list of converged adapters (CRizCNAMgmt), or replaces it if recreate is set. Then no other thread may
+    // use the old list. Returns 1 if the list could not be initialized, otherwise 0.
     int InitCNAMgmt(uint8_t recreate);
     // Deletes the whole inventory and the list of converged adapters. The caller must make sure that no other thread
     // uses them. Always returns 0.
     int ClearFeatureList();
-    // Replaces the locks by new locks. A forked child must call this function: if another thread of the parent process
-    // held a lock during fork(), the lock would remain locked forever in the child.
+    // Replaces the locks in a forked child. A lock that another thread held during fork() would remain locked forever.
     void RecreateLocksAfterFork();
 
     // These two functions return null if the inventory does not contain the port.
@@ -233,10 +228,10 @@ public:
     //     RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_DOVOVE_PORT
     //                                       if the port is unknown
     //
-    // Any other status is the reason why the value cannot be read at the moment.
+    // Any other status is the reason why the value is unknown.
     RM_STATUS GetHbaFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
-    // Reads the values of the capabilities with the tags 0 to count - 1, one byte each. A value that cannot be read at
-    // the moment becomes 0. Returns the same codes as GetHbaFeature().
+    // Reads the capabilities with the tags 0 to count - 1, one byte each. A value that cannot be read becomes 0.
+    // Returns the same codes as GetHbaFeature().
     RM_STATUS GetHbaFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
     // Returns the name of a capability for the log, or "notfound".
     static const char* ConvertTagToString(uint32_t tag);
@@ -258,8 +253,8 @@ private:
 // Returns the inventory of this host's adapters. Each process has an inventory of its own, which the first call
 // creates.
 CRizFeatureList& getInventory();
-// Makes the next call of getInventory() create a new inventory. This is for a forked child: threads of the parent
-// process may have been changing the old inventory, so it cannot even be deleted.
+// Makes the next call of getInventory() create a new inventory. A forked child cannot even delete the old one, because
+// other threads may have been changing it during fork().
 void discardInventoryAfterFork();
 
 const char* Feature_GetDizaVersion(void* unused);

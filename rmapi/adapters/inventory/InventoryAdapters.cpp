@@ -90,8 +90,7 @@ void addAdapterToCard(Cards& cards, AdapterBase& adapter)
     adapter.m_pAsicContainer = card.get();
 }
 
-// A plug-in card can have several chips (ASICs). Each of them works as an adapter of its own. So the adapters of a card
-// are numbered, and the number of an adapter is the number of its chip.
+// Each chip (ASIC) of a card counts as an adapter. So the number of an adapter is the number of its chip.
 void assignAsicNumbers(const Cards& cards)
 {
     for (const auto& [serialNumber, card] : cards) {
@@ -101,8 +100,7 @@ void assignAsicNumbers(const Cards& cards)
     }
 }
 
-// A card is a plug-in card with several ASICs. Each ASIC counts as an adapter of its own, and all adapters of a card
-// have the same serial number. Adds the adapter to its card, but only if another adapter has the same serial number.
+// Adds the adapter to its card, but only if another adapter has the same serial number; see Cards.h.
 static void addToCardIfCardHasSeveralAdapters(InventoryContents& contents, HbaAdapter& adapter)
 {
     const auto adaptersOnCard =

@@ -1,8 +1,7 @@
-// Reads the capabilities of ports. The rules in CapabilityRules.cpp decide whether a port has a capability.
+// Reads the capabilities of ports. The rules are in CapabilityRules.cpp.
 //
 // A rule is evaluated when a program first reads the capability, because some rules send commands to the adapter. The
-// result is stored if all data for the rule could be read. Capabilities that depend on the driver are evaluated each
-// time, because the features of the driver can change.
+// result is stored, unless data could not be read, or the capability depends on the driver, whose features can change.
 #include <algorithm>
 #include <iterator>
 
@@ -56,9 +55,8 @@ static bool dependsOnDriverFeatures(uint32_t tag)
     return std::find(std::begin(TAGS), std::end(TAGS), tag) != std::end(TAGS);
 }
 
-// Returns true for capabilities that GetHbaFeatureList() evaluates at each call, even if a value is stored. This is
-// necessary for those that depend on the driver (dependsOnDriverFeatures()). Their tags are not consecutive, so this
-// range also contains some other capabilities, for example FEATURE_TRUNKING_SUPPORTED.
+// Returns true for capabilities that GetHbaFeatureList() evaluates at each call. Only some of them depend on the driver
+// (dependsOnDriverFeatures()), because this is a simple range of tags.
 static bool IsOnDemandDrvListFeature(uint32_t tag)
 {
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
@@ -70,9 +68,9 @@ static bool isCachedCapability(uint8_t value)
     return value != HbaPort::NOT_STORED;
 }
 
-// Returns the stored value of a capability. If no value is stored, or if ignoreStoredValue is set, evaluates the rule
-// of the capability, and stores the result if it cannot change later (see PortFacts::isCacheable). Returns an error if
-// the data for the rule could not be read. The caller must have locked the port's m_CommandLock.
+// Returns the stored value of a capability. If there is none, or if ignoreStoredValue is set, evaluates the rule, and
+// stores the result if it cannot change (see PortFacts::isCacheable). The caller must have locked the port's
+// m_CommandLock.
 static RM_STATUS getCachedCapabilityOrEvaluateRule(HbaPort& port, PortFacts& facts, uint32_t tag,
                                                    bool ignoreStoredValue, uint8_t& value)
 {
@@ -122,8 +120,8 @@ static bool copyHostFeature(const InventoryContents& contents, uint32_t tag, uin
 
 // ---- Reading capabilities
 
-// Returns true if the capabilities of this port must be read from CRizCNAMgmt, the list of converged adapters. This is
-// the case for FCoE functions, and for ports that are not in the inventory (port is null).
+// Returns true if the capabilities come from CRizCNAMgmt, the list of converged adapters: for FCoE functions, and if
+// port is null.
 bool CRizFeatureList::UsesListOfConvergedAdapters(const HbaPort* port) const
 {
     return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();

@@ -23,6 +23,6 @@ struct InventoryContents {
 // not known. The log can be null.
 std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log);
 
-// Creates an object for each adapter from its FC ports, reads the names of the ports, and numbers the adapters that
-// have the same serial number. Ignores FCoE functions, because they belong to the list of converged adapters.
+// Creates an object for each adapter from its FC ports, reads the names of the ports, and numbers the adapters with the
+// same serial number. Ignores FCoE functions, which are in CRizCNAMgmt.
 void groupPortsIntoAdapters(InventoryContents& contents);

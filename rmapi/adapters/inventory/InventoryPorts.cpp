@@ -196,9 +196,8 @@ static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
     return RM_STATUS_OK;
 }
 
-// Reads the name of a port: the ASCII code of a letter, or a number. Numbers are always smaller than the codes of
-// letters. SLI-4 adapters report names for their first four ports, and the other ports have no name (-1). The ports of
-// SLI-3 adapters use their number as name.
+// SLI-4 adapters report names for their first four ports, and the other ports have no name (-1). The ports of SLI-3
+// adapters use their number as name.
 RM_STATUS HbaPort::ReadPortLetterOrNumber(int32_t& name) const
 {
     name = m_PortName;  // set only by CRizCNAMgmt for its FCoE ports; -1 for all other ports
@@ -264,9 +263,8 @@ static void parseVpdValues(const uint8_t* data, PortVpd& vpd)
                 row.copy(vpd, Convert::toString(value, sizeof value));
 }
 
-// Finds out from the driver whether an adapter has VPD. Returns an error if the adapter does not reply. The driver
-// reports a model name if there are VPD. If the name is missing, the driver may not have read the VPD yet, so the
-// function tries three times.
+// Finds out whether an adapter has VPD: then the driver reports a model name. The driver may not have read the VPD yet,
+// so the function tries three times.
 static RM_STATUS checkVpdPresence(int board, bool& isPresent)
 {
     constexpr int TRIES = 3, NO_MAILBOX_STATUS = 0;
@@ -282,9 +280,8 @@ static RM_STATUS checkVpdPresence(int board, bool& isPresent)
     return RM_STATUS_OK;
 }
 
-// An adapter that has VPD can refuse to return them, for example for a short time. So the inventory tries again later.
-// But it does not try at each call, because reading VPD needs several commands. For some seconds, it treats the port as
-// if it had no VPD.
+// An adapter can refuse to return its VPD for a short time. Reading VPD needs several commands, so the inventory waits
+// some seconds before it tries again.
 using Clock = std::chrono::steady_clock;
 static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
 static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board number
@@ -334,8 +331,8 @@ ReadResult<PortVpd> HbaPort::GetOrReadVpd() const
 // Reads the port number that programs show to users.
 RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
 {
-    // The number comes from the first of these sources that contains one: the name of an SLI-4 port, the VPD, and the
-    // number of the physical port. For an SLI-3 port, only the VPD are used.
+    // The number comes from the name of an SLI-4 port, from the VPD, or is the number of the physical port. For an
+    // SLI-3 port, only the VPD are used.
     number = -1;
     if (IsSli4Fc())
         if (const RM_STATUS failed = ReadPortLetterOrNumber(number); failed || number != -1)

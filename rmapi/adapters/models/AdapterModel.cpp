@@ -66,8 +66,8 @@ static bool hasIdsAndLargeEnoughBuffers(const AdapterModelDesc& desc)
            desc.baseModelSize >= MIN_SIZE && desc.deviceId && desc.vendorId && desc.subDeviceId && desc.subVendorId;
 }
 
-// Returns true if the texts of the row belong to this adapter. familyVendor is the PCI vendor id of the adapters of
-// this family. If row.matchesIds is ANY_BOARD, the row also accepts adapters with another vendor id.
+// Returns true if the texts of the row belong to this adapter. familyVendor is the PCI vendor id of this family;
+// ANY_BOARD ignores it.
 static bool describesAdapter(const ModelRow& row, uint32_t familyVendor, const AdapterModelDesc& desc)
 {
     if ((row.device != ANY && row.device != desc.deviceId) || (row.hasTwoPorts && !desc.dualPort))

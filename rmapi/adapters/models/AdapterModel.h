@@ -22,7 +22,6 @@ struct AdapterModelDesc {
 };
 static_assert(sizeof(AdapterModelDesc) == 1060);
 
-// Fills the texts of the record. The caller sets the ids, the sizes and dualPort. Returns 0 after a success.
-// Returns 1, and does not change the record, if a size or an id is missing,
-// or if the family of the adapter has no texts.
+// Fills the texts of the record. The caller sets the ids, the sizes and dualPort. Returns 0, or 1 if a size or an id is
+// missing, or if the family has no texts.
 uint8_t GetAdapterModelAndDesc(AdapterModelDesc* desc);

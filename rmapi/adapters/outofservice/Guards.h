@@ -7,17 +7,16 @@
 //         ...
 //     return loopback.end();  // the destructor also calls end(), but ignores the status
 //
-// end() brings the port back into service. If this fails, it resets the port, unless the guard was created with
-// Reset::Never. end() returns RM_STATUS_OK if the port is back in service, and RM_STATUS_ERROR_LIBKDL otherwise. A
-// second call does nothing and returns RM_STATUS_OK. Call leavePortAsItIs() if the port should stay in the
-// state, or has already left the state without end().
+// If the port does not come back into service, end() resets it, unless the guard was created with Reset::Never. If this
+// also fails, end() returns RM_STATUS_ERROR_LIBKDL. A second call does nothing and returns RM_STATUS_OK. Call
+// leavePortAsItIs() if the port should stay in the state, or has already left it.
 //
-// The caller must hold the semaphore of the port. Only FirmwareLogPause does not need the semaphore, because the log
-// belongs to the driver.
+// The caller must hold the semaphore of the port, except for FirmwareLogPause.
 //
-// If the process is killed, or if end() fails, the port stays out of service. Therefore the guard marks the port before
-// it changes the state, and clears the mark when the port is back (see common/locks/SemaphoresMarks.h). The next holder
-// of the port, in any process, reads the mark and brings the port back.
+// If the process is killed, or if end() fails, the port stays out of service. Therefore the guard marks the port (see
+// common/locks/SemaphoresMarks.h). The next holder of the port, in any process, reads the mark and brings the port
+// back.
+//
 // The guard of the FCoE chip is in rmapi/fcoechip/ChipSession.h.
 #pragma once
 
@@ -109,8 +108,8 @@ private:
 // Puts a port, or one link of a trunk, into loopback mode.
 class LoopbackMode : public PortGuard {
 public:
-    // The results of the driver library for the three steps of end(): switch off the loopback of the link, end the
-    // loopback mode, and reset the port. The result of a step that was not needed is 0.
+    // The results of the driver library for the three steps of end(): end the loopback of the link, end the loopback
+    // mode, and reset the port. 0 for a step that was not needed.
     struct EndResults {
         int link, mode, reset;
     };
@@ -133,9 +132,8 @@ private:
     EndResults m_endResults{};
 };
 
-// Puts a link into the diagnostic state, which is needed for a D_Port test. The test can continue after this guard was
-// destroyed (see keepStateAfterGuard). When the test has finished, create another guard for the same port, and call its
-// end(), but not its enter().
+// Puts a link into the diagnostic state for a D_Port test, which can continue after this guard was destroyed (see
+// keepStateAfterGuard). After the test, call end() of another guard for the same port, but not its enter().
 class LinkDiagnosticState : public PortGuard {
 public:
     static constexpr uint8_t LEAVE = 4, ENTER = 5;
@@ -143,9 +141,8 @@ public:
     explicit LinkDiagnosticState(int board) : PortGuard(board, IN_LINK_TEST) {}
     ~LinkDiagnosticState() { end(); }
 
-    // Enters the diagnostic state. After a failure, enter() leaves the state again, and end() does nothing. enter()
-    // never resets the port: if the port does not support the diagnostic state, enter() fails, but the port is still in
-    // service.
+    // Enters the diagnostic state. After a failure, the port is back in service without a reset, and end() does
+    // nothing.
     RM_STATUS enter();
     // The port remains in the diagnostic state, and marked as out of service. A later guard ends the state.
     void keepStateAfterGuard() { disableEnd(); }

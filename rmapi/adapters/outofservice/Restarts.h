@@ -1,9 +1,8 @@
 // Restarts adapters. All restarts go through these functions, also those that a user requests. The caller must hold the
 // semaphore of the port.
 //
-// An older adapter is half-written if an update of its firmware was interrupted: it still runs, but would not start
-// again (see rmapi/adapters/flash/HalfWritten.h). These functions refuse to restart such an adapter until a download
-// has written the firmware completely. The system log then contains the reason and the remedy.
+// These functions refuse to restart an adapter with half-written firmware, because it would not start again (see
+// rmapi/adapters/flash/HalfWritten.h). The system log then contains the reason and the remedy.
 #pragma once
 
 #include <functional>
@@ -11,10 +10,9 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
-// Returns true if the adapter may restart. Otherwise writes the reason to the system log, and returns false. Call this
-// function before you take a port out of service for a restart, and before you write anything that needs a restart.
-// Also call it before you take the adapter away from the driver (SetBrdEnv), because the adapter restarts when it is
-// returned to the driver.
+// Returns true if the adapter may restart. Otherwise writes the reason to the system log. Call this function before you
+// take a port out of service for a restart, before you write anything that needs a restart, and before you take the
+// adapter away from the driver (SetBrdEnv): it restarts when it is returned.
 bool allowRestartUnlessFirmwareIsHalfWritten(int board);
 
 // The number of attempts to bring a port back into service. One attempt is not enough, because an adapter sometimes

@@ -27,9 +27,8 @@ struct Work {
 
 ProcessWide<Work, AfterFork::Keep> gWork;
 
-// The number of UncutWork objects of this thread. exit() waits until all other threads have destroyed their objects.
-// But a signal handler can call exit() while its own thread has such an object. exit() must not wait for this object,
-// because the thread cannot continue its work before the signal handler returns.
+// The number of UncutWork objects of this thread. exit() must not wait for them: if a signal handler calls exit(), the
+// thread cannot continue its work before the handler returns.
 thread_local int gCountOfThisThread;
 
 Work& getUninterruptibleWorkState()

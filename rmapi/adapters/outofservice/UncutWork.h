@@ -1,16 +1,15 @@
-// An UncutWork object protects work that must not be interrupted, because no other process could repair the damage. One
-// example is a firmware download: if it is interrupted, the adapter may not start again. Another example is the dump of
-// an older adapter.
+// An UncutWork object protects work that must not be interrupted, because no other process could repair the damage. For
+// example, an adapter may not start again after an interrupted firmware download.
 //
-// While the object exists, exit() and RM_ExitLib() wait until the object is destroyed. They do not wait if the thread
-// that created the object calls them. This thread does not receive the signals that request a process to end.
+// exit() and RM_ExitLib() wait until the object is destroyed, unless its own thread calls them. This thread does not
+// receive the signals that request a process to end.
 //
 //     const UncutWork uncut;
 //     if (!uncut)
 //         return RM_STATUS_ERROR_HBA_BUSY;
 //
-// Guards, which take a port out of service, do not need this protection: if the process dies, the next holder of the
-// port brings the port back into service (see Guards.h).
+// Guards (Guards.h) do not need this protection: if the process dies, the next holder of the port brings the port back
+// into service.
 #pragma once
 
 #include <csignal>

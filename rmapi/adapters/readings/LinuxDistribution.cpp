@@ -130,8 +130,8 @@ uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
         char distribution[256] = "";
         if (GetLinuxDistribution(distribution, sizeof distribution) == 0)
             append(distribution);
-        // The parts have a fixed order. If there is no space for the type of the machine, the text ends before it, even
-        // if there is space for the release of the kernel, which can be shorter.
+        // If there is no space for the type of the machine, the release of the kernel is not appended either, even if
+        // it is short enough.
         if (append(kernel.machine))
             append(kernel.release);
     }

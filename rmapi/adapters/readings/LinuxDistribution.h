@@ -8,7 +8,6 @@
 // Copies the name and the version of the Linux distribution. Returns 0. If the distribution is unknown, returns 1 and
 // copies an empty text.
 int GetLinuxDistribution(char* text, uint32_t size);
-// Copies the names of the operating system, the distribution, the machine type and the kernel version. Cuts the text if
-// it is too long for the buffer. Always returns 0x40000,
-// the type of the operating system in the attribute ServerOsType.
+// Copies the operating system, the distribution, the machine type and the kernel version. Cuts a text that is too long.
+// Always returns 0x40000, the value for Linux in the attribute ServerOsType.
 RM_API uint32_t CRM_GetOsVersionStr(char* text, uint32_t size);

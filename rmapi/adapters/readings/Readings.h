@@ -68,15 +68,14 @@ struct AddlHbaStatistics {
     bool hasLinkTransitions;  // linkTransitions
 };
 
-// The following functions acquire the semaphore of the port, and fill a record. They return
-// RM_STATUS_ERROR_INVALID_HANDLE if the port is not local, and RM_STATUS_ERROR_HBA_BUSY if the semaphore cannot be
-// acquired. Data that cannot be read remain empty, and the flag for them remains false.
-// The handle appears only in traces.
+// These functions acquire the semaphore of the port, and fill a record. They return RM_STATUS_ERROR_INVALID_HANDLE if
+// the port is not local, and RM_STATUS_ERROR_HBA_BUSY if it is in use. Data that cannot be read remain empty. The
+// handle appears only in traces.
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
                                    const void* unused, int functionType);
-// Reads the boot setting of the port. *bootState becomes 1 if the host can boot from the port. If record is not null,
-// also reads the additional attributes of the adapter. Returns the status of the first command that fails.
+// Reads whether the host can boot from the port (*bootState: 1 or 0). Also fills the record, unless it is null. Returns
+// the status of the first command that fails.
 RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, ControllerBootAttributes* record,
                                 uint8_t* bootState);
 // If semaphoreHeld is 1, the caller already holds the semaphore of the port.
@@ -96,9 +95,8 @@ constexpr bool isNicOrIscsi(PortKind kind)
 {
     return kind == PortKind::Nic || kind == PortKind::Iscsi;
 }
-// Finds the kind of a port from its capabilities. If the port is a function of a converged adapter, also refreshes a
-// group of its attributes (CnaAttributeGroup). If a capability cannot be read, returns the status of the first failure,
-// and derives the kind from the other capabilities.
+// Finds the kind of a port from its capabilities, and refreshes a group of attributes (CnaAttributeGroup) of a
+// converged function. After a failure, returns the first status, and derives the kind from the other capabilities.
 RM_STATUS readPortKindAndRefreshAttributes(const HBA_NAME& port, uint32_t group, PortKind& kind);
 // Reads the version of the driver. Returns RM_STATUS_ERROR_NOT_FOUND for an unknown port, RM_STATUS_ERROR_HBA_BUSY if
 // the semaphore of the port cannot be acquired, or the status of the HBA API.
@@ -117,16 +115,14 @@ RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown);
 // Returns otherStatus if there is no special status for the result.
 RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus);
 
-// The HBA API does not report whether a port is configured to stay down after a restart. For such a port, this function
-// replaces the state from the HBA API by a value of RM_PortStateValue. The state is valid even if the function returns
-// an error.
+// Replaces the state from the HBA API by a value of RM_PortStateValue if the port is configured to stay down after a
+// restart. The state is valid even if the function returns an error.
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
 constexpr bool isOutOfService(uint32_t state)
 {
     return state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
 }
 // Reads the port attributes of an FC port or an FCoE function from the HBA API. For an FC port, also calls
-// updateFCPortState(). Returns RM_STATUS_ERROR_NOT_FOUND for an unknown port, RM_STATUS_ERROR_HBA_BUSY if the
-// semaphore of the port cannot be acquired, or the status of the HBA API. Callers write the number of the handle to
-// their traces. They must not use it for anything else, because the function has already closed the handle.
+// updateFCPortState(). Returns RM_STATUS_ERROR_NOT_FOUND for an unknown port, RM_STATUS_ERROR_HBA_BUSY if it is in use,
+// or the status of the HBA API. The handle is already closed, and only for traces.
 RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes);

@@ -108,8 +108,8 @@ static bool readIeeeAddress(int board, AddlHbaAttributes& record)
     return true;
 }
 
-// Reads the state of the boot BIOS, and the version of the image that the adapter uses. Returns false if something
-// could not be read. An adapter without a boot BIOS is not a failure.
+// Reads the state of the boot BIOS, and the version of the image that the adapter uses. Returns false after a failure,
+// but true if there is no boot BIOS.
 static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
 {
     constexpr int NO_BOOT_BIOS = 2;
@@ -124,8 +124,8 @@ static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
     if (ReadWakeupParms(board, &wakeup) != 0)
         return false;
 
-    // The wake-up record contains the ids of the programs that the adapter loads when it starts. Find the image of its
-    // boot BIOS. The first word of an id is enough to identify a boot BIOS.
+    // Find the image of the boot BIOS that the adapter loads when it starts. The first word of its id is enough to
+    // identify it.
     const bool hasRom = HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
     const uint32_t program = (hasRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
     BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;

@@ -37,8 +37,8 @@ RM_STATUS readPortKindAndRefreshAttributes(const HBA_NAME& port, uint32_t group,
 
 RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version)
 {
-    // This call also refreshes the attributes of a NIC or iSCSI function, which include the version of the driver. It
-    // determines the kind of the port even if it reports a failure. So the status is ignored.
+    // This call also refreshes the attributes of a NIC or iSCSI function. It determines the kind of the port even if it
+    // reports a failure.
     PortKind kind;
     readPortKindAndRefreshAttributes(port, CNA_GROUP_ALL, kind);
     if (isNicOrIscsi(kind)) {

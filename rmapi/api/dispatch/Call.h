@@ -1,12 +1,11 @@
-// The class Call chooses the implementation of a public function: for local ports, for remote ports or for CIM hosts.
-// It can be used if all implementations take the same arguments:
+// Chooses the implementation of a public function (see Dispatch.h). All implementations must take the same arguments:
 //
 //     return Call(host, port, lldp)
 //         .requireNonNull(lldp)
 //         .runLocalRemoteOrCim(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 //
-// require() and requireNonNull() define conditions. If a condition is false, no implementation is called, and the
-// status code that belongs to the first false condition is returned.
+// require() and requireNonNull() define conditions. If a condition is false, the call returns its status code, and runs
+// no implementation.
 #pragma once
 
 #include <tuple>
@@ -40,9 +39,8 @@ public:
     }
     Call& requireNonNull(const auto*... pointers) { return require((pointers && ...), RM_STATUS_ERROR_NULL_BUFFER); }
 
-    // Calls `local` if the port belongs to this host, and `remote` if not, whatever the host address is. Returns the
-    // status of the implementation. If an implementation does not exist, pass a status code instead of a function:
-    // runLocalOrRemote() then returns this code.
+    // Calls `local` if the port belongs to this host, and otherwise `remote`. The host address does not matter. An
+    // argument can also be a status code, which is then returned.
     RM_STATUS runLocalOrRemote(auto local, auto remote) const
     {
         if (m_checkStatus != RM_STATUS_OK)
@@ -55,8 +53,8 @@ public:
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
         return runsOnCimHost ? runImplementation(bindArguments(cim, m_host, m_port)) : runLocalOrRemote(local, remote);
     }
-    // Calls `cim` for a CIM host, and `remote` for the address of a remote host, even if the port belongs to this host.
-    // With the address of this host, the port decides, as in runLocalOrRemote().
+    // Like runLocalRemoteOrCim(), but always calls `remote` for the address of a remote host, even if the port is
+    // local.
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
         if (m_checkStatus != RM_STATUS_OK)

@@ -21,8 +21,8 @@ bool canMeanLostReply(RM_STATUS status)
     // After a download, only the lowest byte of `status` is the status code. The other bytes can say when the new
     // firmware becomes active.
     const uint8_t code = uint8_t(status);
-    // An agent returns one of the first two codes if its adapter does not reply. The adapter may be restarting then,
-    // because it has carried out the request. The third code does not fit into one byte.
+    // The agent returns the first two codes if its adapter does not reply, for example because it is restarting. The
+    // third code does not fit into one byte.
     return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
            status == RM_STATUS_ERROR_OOB_TIMEOUT;
 }
@@ -44,8 +44,7 @@ static bool hasRemoteAgentReplied(RM_STATUS status)
     return std::ranges::count(REPLIES, status);
 }
 
-// Sends queries to a port until its host replies, or until `maxSeconds` have passed. Returns RM_STATUS_OK after any
-// reply, also after a refusal. Returns the status of the last query if the host does not reply.
+// Sends queries to a port until its host replies. A refusal is a reply, too.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(maxSeconds);

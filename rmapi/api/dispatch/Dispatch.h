@@ -1,6 +1,6 @@
-// Most public functions have up to three implementations: LRM_… for ports of this host, RRM_… for ports of remote
-// hosts, and CIM_… for CIM hosts. CIM hosts are not supported on Linux, so nearly all CIM_ functions only return
-// RM_STATUS_ERROR_NOT_SUPPORTED. The functions in this file choose an implementation and call it:
+// Most public functions have up to three implementations: LRM_… for local ports, RRM_… for remote ports, and CIM_… for
+// CIM hosts. Linux does not support CIM hosts, so nearly all CIM_ functions only return RM_STATUS_ERROR_NOT_SUPPORTED.
+// The functions in this file choose an implementation and call it:
 //
 //     RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 //     {
@@ -10,8 +10,8 @@
 //             [&] { return CIM_GetBootParamsOB(host, port, params); });
 //     }
 //
-// If an implementation does not exist, pass a status code instead of a function. This code is then returned to the
-// caller. If all implementations take the same arguments, use Call.h instead, which makes the code shorter.
+// Pass a status code in place of an implementation that does not exist. If all implementations take the same arguments,
+// use Call.h, which makes the code shorter.
 #pragma once
 
 #include <chrono>
@@ -55,8 +55,7 @@ RM_STATUS dispatchByPort(const HBA_NAME& port, const Local& local, const Remote&
     return isLocalPort(port) ? runImplementation(local) : runImplementation(remote);
 }
 
-// Calls `cim` if `host` is the address of a CIM host. For all other addresses, only the port decides: calls `local` if
-// the port belongs to the computer on which this code runs, and `remote` if not.
+// Like the function above, but calls `cim` if `host` is the address of a CIM host.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByPort(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote,
                          const Cim& cim)
@@ -83,7 +82,6 @@ struct AdapterPolling {
     std::chrono::milliseconds interval{1000};  // the pause between two queries
     const char* traceFormat = nullptr;         // if set, the status of each query is traced with this format
 };
-// Sends queries to an adapter until it replies. Gives up after maxSeconds. If a query is still running at this time,
-// the function waits for its result, which can take 30 more seconds. Returns RM_STATUS_OK if the adapter replies, or if
-// its agent refuses the query, and otherwise the status of the last query.
+// Sends queries to an adapter until it replies, or until its agent refuses a query. Then returns RM_STATUS_OK. Gives up
+// after maxSeconds, and returns the status of the last query, which can take 30 more seconds.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling = {});

@@ -82,9 +82,8 @@ static std::optional<uint32_t> readChipFirmwareVersion(HBA_NAME host, HBA_NAME p
     return RM_GetZozoviParams(host, port, &params) == RM_STATUS_OK ? std::optional(params.FwVersion) : std::nullopt;
 }
 
-// Waits until the FCoE chip of an adapter has restarted. To find this out, reads the parameters of the chip until a
-// read succeeds or the deadline has passed. If a remote host does not reply, the last read can finish long after the
-// deadline.
+// Waits until the parameters of the FCoE chip can be read again after its restart. If a remote host does not reply, the
+// last read can finish long after the deadline.
 static RM_STATUS waitForChipRestart(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 {
     const auto deadline = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);
@@ -98,9 +97,8 @@ static RM_STATUS waitForChipRestart(HBA_NAME host, HBA_NAME port, ZozoviParams& 
     }
 }
 
-// Downloads firmware to the FCoE chip of an adapter, and waits until this chip has restarted. If the download returns
-// RM_STATUS_ERROR, its result is unclear: either the chip is restarting, or it has refused the firmware. Then this
-// function compares the firmware versions before and after the download.
+// Downloads firmware to the FCoE chip of an adapter, and waits until this chip has restarted. RM_STATUS_ERROR can mean
+// that the chip is restarting, or that it has refused the firmware. Then only a new version shows success.
 static RM_STATUS downloadToChipAndWait(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
     const std::optional<uint32_t> versionBefore = readChipFirmwareVersion(host, port);

@@ -3,8 +3,8 @@
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/remote/cim/CimApi.h"
 
-// Caution: returns 0 for a CIM host, and 1 for any other host, although the name suggests the opposite. This function
-// is exported, so its name and its result must stay. Inside the library, use isCimHost() (Dispatch.h).
+// Caution: returns 0 for a CIM host, and 1 for any other host. This exported function must keep its name and its
+// result. Inside the library, use isCimHost().
 int IsCimHost(HBA_NAME host)
 {
     return isCimHost(host) ? 0 : 1;

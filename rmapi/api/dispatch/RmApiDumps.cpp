@@ -22,9 +22,8 @@ using namespace std::chrono_literals;
 
 // ---- The dump directory
 
-// Calls a function that concerns all ports of a host, such as a setting of its dump directory. The port name must be
-// valid, but the address of the host decides which implementation is called. Only an address that consists of zeros
-// means this host.
+// Calls a function that concerns a whole host. The port name must be valid, but only the host address decides which
+// implementation is called. An address of zeros means this host.
 template <typename Local, typename Remote, typename Cim>
 static RM_STATUS checkPortAndDispatchByHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
                                             const Remote& remote, const Cim& cim)
@@ -100,8 +99,8 @@ static constexpr std::chrono::seconds PAUSE = 5s;  // the time between two reads
 
 using FileNames = std::set<std::string>;
 
-// Returns the names of the files in the dump directory of a remote host. Returns an empty value if the names cannot be
-// read. In this case, isRefused is true if the agent has refused the request, and false if the agent has not replied.
+// Returns the names of the files in the dump directory of a remote host. If this fails, isRefused is true after a
+// refusal of the agent, and false if the agent has not replied.
 static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bool& isRefused)
 {
     constexpr uint32_t USUAL_CAPACITY = 100;
@@ -155,10 +154,8 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     };
     if (hasDumpWithId(formatPortDumpId(port)))
         return true;
-    // The dumps of newer adapters have the serial number of the adapter in their names instead of the port name. Such a
-    // dump consists of a text file and an image file. If the dump has failed, there can be a text file without an
-    // image. So only an image file counts as a new dump. The dumps with a port name, which are checked above, have no
-    // image file.
+    // The dumps of newer adapters have a serial number in their names. Each dump consists of a text file and an image
+    // file. A failed dump can leave only the text file, so only an image file counts.
     const auto isNoImage = [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); };
     std::erase_if(newNames, isNoImage);
     if (newNames.empty())
@@ -167,9 +164,8 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     return serialId && hasDumpWithId(*serialId);
 }
 
-// Generates a dump on a remote host. A dump can take so long that the request ends with a timeout. Then this function
-// waits until a new file appears in the dump directory. To recognise the new file, this function also lists the
-// directory before it requests the dump.
+// Generates a dump on a remote host. If the request ends with a timeout, waits until a new file appears in the dump
+// directory.
 static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 {
     bool isListRefused;  // listRemoteDumps() sets this variable
@@ -226,10 +222,7 @@ RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32
         .runLocalRemoteOrCim(LRM_GenerateEfdDump, RRM_GenerateEfdDump, CIM_GenerateEfdDump);
 }
 
-// Writes a core dump of a converged adapter's controller into the dump directory. If a controller of this host has
-// failed, the board map does not contain its ports. Then the port looks like a remote port, and
-// Call::runLocalOrRemote() returns a failure. So this function also searches the failed controllers of this host for
-// the port.
+// Writes a core dump of a converged adapter's controller into the dump directory.
 RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 {
     if (isCimHost(host))
@@ -237,6 +230,7 @@ RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
     const RM_STATUS status = Call(host, port, reason).runLocalOrRemote(LRM_GenerateCoreDump, RRM_GenerateCoreDump);
     if (status != RM_STATUS_ERROR_LOCAL_ONLY && status != RM_STATUS_ERROR_INVALID_WWN)
         return status;
+    // The ports of a failed controller are missing from the board map, and so look like remote ports.
     const RM_STATUS deadBoardStatus = Dump_RetrieveCoreFromDeadBoard(port, reason);
     const bool isDeadBoard = deadBoardStatus != RM_STATUS_ERROR_INVALID_WWN;
     return isDeadBoard ? deadBoardStatus : status;
@@ -296,9 +290,8 @@ RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EV
                              CIM_Set_BC_EventLogConfigDataModule);
 }
 
-// Sets the log level for all modules of a converged adapter's firmware. The firmware can write its log to four
-// destinations: `uart`, `ram`, `nvram` and `tftp`. Pass 1 for each destination that gets the new `level`, and 0 for the
-// others.
+// Sets the log level for all modules of a converged adapter's firmware. Pass 1 for each destination of the log that
+// gets the new `level`, and 0 for the others.
 RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                        uint32_t nvram, uint32_t tftp)
 {

@@ -1,5 +1,5 @@
-// The public functions for firmware. Each function calls its implementation for local ports, for remote ports or for
-// CIM hosts (see Dispatch.h). The functions that download firmware also wait until the download has finished.
+// The public functions for firmware (see Dispatch.h). The functions that download firmware also wait until the download
+// has finished.
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -29,12 +29,7 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with readFeature and readAttributes (see PortQueries). For a
-    // CIM host, checkPortFirst ends the verification with a failure, because CIM hosts are not supported.
-    //
-    // For older adapters, verifyFirmware() calls RM_GetSra(), which reads what the file contains. sraFailureTrace is
-    // written to the trace if this call fails. Converged adapters use firmware files of another format, so there is a
-    // separate check for them.
+    // See PortQueries. CIM hosts are not supported, so checkPortFirst fails for them.
     return verifyFirmware(
         port, path,
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
@@ -104,7 +99,7 @@ static constexpr std::chrono::seconds PAUSE = 5s;  // the time between two reque
 static constexpr int MAX_LOCAL_SECONDS = 60, MAX_REMOTE_SECONDS = 360;
 
 // Waits until a download on a remote host has finished, and returns its status. The agent runs the download as a
-// diagnostic test. So this function reads the results of this test until they contain the status.
+// diagnostic test, whose results contain the status.
 static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t handle)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
@@ -125,12 +120,11 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
     return status;
 }
 
-// After a download, the adapter restarts with the new firmware. This function waits until the adapter replies again. It
-// returns `status`, the result of the download, at once if the download has failed or the caller does not want to wait.
+// Waits until the adapter replies again after a download. `status` is the result of the download. Returns at once after
+// a failure, or if `flags` contains DOWNLOAD_NO_WAIT.
 static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int maxSeconds)
 {
-    // A timeout does not prove that the download has failed: the reply may have been lost when the adapter restarted.
-    // So after a timeout, wait for the adapter in the same way as after a success. The traces call this "Reset to 0".
+    // After a timeout, wait as after a success: the reply may have been lost when the adapter restarted.
     const bool hasFailed = status != RM_STATUS_OK && !canMeanLostReply(status);
     if (flags & DOWNLOAD_NO_WAIT || hasFailed)
         return status;
@@ -169,10 +163,9 @@ static bool hasNewFirmwareVersion(const Versions& before, const Versions& now)
     return false;
 }
 
-// Downloads firmware to a remote port with the older of two download requests (see downloadFirmwareToRemotePort()). The
-// agent replies to this request only after the whole download, so the request can end with a timeout. Then this
-// function reads the firmware versions until one of them changes. Only a new version shows that the download was
-// successful: the agent also replies to queries while a download is running, and after a download has failed.
+// Downloads firmware with the older of two requests (see downloadFirmwareToRemotePort()). The agent replies only after
+// the whole download, so the request can end with a timeout. Then only a new firmware version shows success: the agent
+// also replies to queries during a download, and after a failed one.
 //
 // Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is in flash, but the adapter does not start it within
 // MAX_RESTART_SECONDS.

@@ -41,8 +41,8 @@ RM_STATUS RM_InitLib()
         return RM_STATUS_OK;  // the library is already running, even if SM_Init() has failed this time
     }
 
-    // If another thread calls fork() during the start, the library of the child process is incomplete. LibraryChange
-    // then sets the use count of the child to 0, so that the child can start the library again.
+    // If another thread calls fork() during the start, LibraryChange sets the use count of the child to 0. The child
+    // can then start the library again.
     const LibraryChange duringStart(globalUseCount);
     if (!readFirmwareRepositoryPath(__func__))
         return RM_STATUS_ERROR;

@@ -48,8 +48,7 @@ RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam*
 }
 
 // Changes a parameter of the driver. `request` contains its name and its new value, for example "lun-queue-depth=30".
-// `flags` says whether the change applies to one port or to all ports, and whether it is permanent (SET_PARAM_GLOBAL,
-// SET_PARAM_PERMANENT).
+// `flags` combines SET_PARAM_GLOBAL and SET_PARAM_PERMANENT.
 RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
     return Call(host, port, request, flags)

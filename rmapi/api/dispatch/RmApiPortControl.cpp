@@ -1,6 +1,5 @@
-// The public functions that reset a port or take it out of service. Each function calls its implementation for local
-// ports, for remote ports or for CIM hosts (see Dispatch.h). If the reply of a remote host was lost, the public
-// function then finds out whether the request was successful.
+// The public functions that reset a port or take it out of service (see Dispatch.h). If the reply of a remote host was
+// lost, these functions find out whether the request was successful.
 #include "RmPortControl.h"
 
 #include <chrono>
@@ -69,9 +68,8 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
     return status ? status : waitForAdapter(host, port, MAX_RESTART_SECONDS);
 }
 
-// Reads the state of a port until two successive reads agree on whether the port is enabled. One read is not
-// sufficient: if the remote host cannot read the setting at the moment, it reports the port as enabled. Returns the
-// last state, or an empty value if no two reads have agreed before the deadline.
+// Reads the state of a port until two successive reads agree. One read is not sufficient: a remote host that cannot
+// read the setting reports the port as enabled. Returns an empty value if the deadline has passed.
 static std::optional<uint32_t> readConfirmedPortState(HBA_NAME host, HBA_NAME port,
                                                       std::chrono::steady_clock::time_point deadline)
 {
@@ -100,9 +98,8 @@ static void waitForLink(HBA_NAME host, HBA_NAME port, std::optional<uint32_t>& s
     }
 }
 
-// Finds out whether a request to enable or disable a port was successful, although its reply did not arrive. `status`
-// is the failure that the request has returned, for example a timeout. If the port does not have the new setting, this
-// function returns `status`.
+// Finds out whether a request to enable or disable a port was successful, although its reply was lost. If not, returns
+// `status`, the failure of the request.
 static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation,
                                                   RM_STATUS status)
 {
@@ -134,8 +131,8 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
                                     : status;
 }
 
-// Reads no status, although its name says so: sends a request to a remote host, and reports whether the host accepts
-// it. `valueForAgent` is a part of this request. Only the agent knows its meaning.
+// Despite its name, reads no status: sends a request to a remote host, and reports whether the host accepts it. Only
+// the agent knows the meaning of `valueForAgent`.
 RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
 {
     constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);

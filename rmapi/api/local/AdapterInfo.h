@@ -8,8 +8,8 @@
 // The versions of the record HBA_info. Each version begins with the members of the previous one.
 enum InfoVersion { INFO_V1 = 1, INFO_V2, INFO_V3, INFO_V4 };
 
-// Returns false if the caller has not set the field word2 of its record (RM_LocalPort or RM_DiscoveredPort). The field
-// has no meaning. But RmAdapterInfo.h promises that a call fails if the field is 0.
+// Returns false if the caller has not set word2 in its record. The field has no meaning, but RmAdapterInfo.h promises
+// that a call then fails.
 template <typename Port>
 bool hasCallerSetWord2(const Port& port)
 {
@@ -19,9 +19,8 @@ bool hasCallerSetWord2(const Port& port)
 // Makes a description empty, and marks the PCI function and the PCI bus as unknown.
 void initializePortInfo(HBA_info_v4& info);
 
-// Fills the description and the state of a port of this host, except the WWPN, which the caller must set. `version` is
-// the version of HBA_info that the caller needs: only versions 3 and 4 contain flags, and only version 4 contains the
-// adapter id.
+// Fills the description and the state of a local port, except the WWPN, which the caller must set. `version` is the
+// version of HBA_info that the caller needs.
 void fillLocalPortInfoFromAttributes(const AttributeValues& block, InfoVersion version, RM_LocalPort& port,
                                      HBA_info_v4& info);
 

@@ -25,8 +25,8 @@ RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
     return RM_STATUS_OK;
 }
 
-// Reads the attributes of a port in the fabric. If the HBA API reports that its data are out of date, tries once to
-// refresh them. If the refresh fails, returns the old data.
+// Reads the attributes of a port in the fabric. If the HBA API reports stale data, tries once to refresh them. If the
+// refresh fails, returns the old data.
 static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     const HBA_STATUS status =
@@ -76,8 +76,8 @@ static RM_STATUS readSymbolicPortName(HBA_HANDLE adapter, uint32_t fcId, std::st
     return RM_STATUS_OK;
 }
 
-// Reads the attributes of a port, if it belongs to this host. Otherwise returns RM_STATUS_ERROR_NOT_SUPPORTED: another
-// host would have to read the attributes, but the fabric does not report to which host the port belongs.
+// Reads the attributes of a local port. For any other port, returns RM_STATUS_ERROR_NOT_SUPPORTED, because the fabric
+// does not report its host.
 static RM_STATUS readAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (RizGetBoardNumber(&port) == -1)
@@ -140,16 +140,15 @@ static RM_STATUS readInfoOfDiscoveredPort(int hbaIndex, const RM_DiscoveredPort&
     return RM_STATUS_OK;
 }
 
-// Reads the description of a port in the fabric. There are four versions of HBA_info, and each of them begins with the
-// members of the previous one. So this function fills the newest version, and copies as much as the caller's record
-// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
-// number in the board map.
+// Reads the description of a port in the fabric. Each version of HBA_info begins with the members of the previous one.
+// So the caller's record receives the beginning of the newest version.
 template <typename Info>
 static RM_STATUS getDiscoveredPortInfo(InfoVersion version, const RM_DiscoveredPort* port, Info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int index = int(port->adapterIndex);
+    // Before version 3, adapterIndex is an index of the HBA API. From version 3 on, it is a board number.
     const int hbaIndex = version < INFO_V3 ? index : RizBrdNumToHbaApiBrdNum(index);
     HBA_info_v4 newestInfo;
     const RM_STATUS status = readInfoOfDiscoveredPort(hbaIndex, *port, newestInfo);

@@ -29,8 +29,7 @@ struct Address {
 };
 }  // namespace
 
-// Finds the address at the beginning of a line. An address in brackets can be an IPv6 address or a host name. Without
-// brackets, it can be an IPv4 or an IPv6 address, but no host name. If there is no address, `end` is null.
+// Finds the address at the beginning of a line. A host name must be in brackets. If there is no address, `end` is null.
 static Address findAddress(char* text)
 {
     if (*text == '[') {

@@ -50,8 +50,8 @@ LibraryChange::LibraryChange(int32_t& useCount)
     // This process itself may be such a child.
     if (gWasForkedDuringChange) {
         gWasForkedDuringChange = false;
-        // During fork(), threads of the parent process may have been changing two lists: the board map, and the list of
-        // work that must not be interrupted, such as downloads. So this process needs new lists.
+        // During fork(), threads of the parent process may have been changing the board map and the list of
+        // uninterruptible work. So this process needs new lists.
         UncutWork::discardAfterFork();
         discardBoardMapAfterFork();
     }
@@ -65,8 +65,8 @@ LibraryChange::~LibraryChange()
 
 // ---- Steps that run at each start, even if the library is already running
 
-// Reads a path from the settings with the function `read`. If this fails, prints a message that contains callerName and
-// readName. Writes to `path` only if the new path is different, because other threads may be reading `path`.
+// Reads a path from the settings. After a failure, prints a message with callerName and readName. Writes to `path` only
+// if the new path is different, because other threads may be reading `path`.
 static bool readPathFromSettings(const char* callerName, RM_STATUS (*read)(char* path), const char* readName,
                                  char (&path)[256])
 {
@@ -144,8 +144,8 @@ void endPortWorkAndCloseSemaphores()
     // Stop the diagnostic tests before the semaphores are closed: the tests need the semaphores to bring their ports
     // back into service.
     stopDiagnostics();
-    // The process may end after this function. If it ended during a change of port names, a port could have its old
-    // WWPN and its new WWNN. So wait until the change has finished.
+    // If the process ended during a change of port names, a port could have its old WWPN and its new WWNN. So wait
+    // until the change has finished.
     stopAndRemoveWwnManager();
     // Wait for the work that must not be interrupted.
     UncutWork::forbidNewWorkAndWaitForRunningWork();

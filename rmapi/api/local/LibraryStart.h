@@ -1,5 +1,5 @@
-// The steps that start and stop the library, except for the connections to remote hosts. RM_InitLib() and LRM_InitLib()
-// call these functions. If a step fails, it prints a message to standard output, which begins with callerName.
+// The steps that start and stop the library, except for the connections to remote hosts. A step that fails prints a
+// message, which begins with callerName.
 #pragma once
 
 #include <cstdint>
@@ -9,10 +9,8 @@
 // this mutex while it starts or stops the library.
 extern std::mutex gUseCountLock;
 
-// The functions that start or stop the library create an object of this class, which exists until they have finished.
-//
-// Normally, a forked child can continue to use the library. But if the process forks while the object exists, the
-// library of the child is incomplete. Then the use count of the child is set to 0, so that the child must start the
+// An object of this class exists while a function starts or stops the library. If the process forks during this time,
+// the library of the child is incomplete. Then the use count of the child is set to 0, so that the child must start the
 // library again.
 class LibraryChange {
 public:

@@ -1,5 +1,4 @@
-// The public functions for firmware that work only on this host: they verify a firmware file, download it to an
-// adapter, or copy it into the repository, which is the directory for firmware files.
+// The public functions for firmware that work only on this host. The repository is the directory for firmware files.
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -73,11 +72,7 @@ static RM_STATUS readFirmwareFile(const char* path, std::string& content)
 }
 
 // Creates the directory of the repository if it does not exist. Returns false if this fails, or if the path leads
-// through a foreign link: a symbolic link that belongs neither to root nor to the caller (see FilesLinks.h).
-//
-// Members of the management groups are not root, but must be able to write to the repository. The umask of the process
-// can remove this permission from a new directory. So the function sets the mode again after it has created the
-// directory.
+// through a foreign link (see FilesLinks.h).
 static bool createRepository()
 {
     constexpr mode_t MODE = 0770;
@@ -85,6 +80,7 @@ static bool createRepository()
     path.erase(path.find_last_not_of('/') + 1);
     if (!createDirectoryUnlessLinkOfOtherUser(path, MODE))
         return errno == EEXIST;
+    // The umask may have removed the write permission of the group, which members of the management groups need.
     const Descriptor directory = openUnlessLinkOfOtherUser(path, O_RDONLY | O_DIRECTORY);
     return directory && fchmod(directory.get(), MODE) == 0;
 }

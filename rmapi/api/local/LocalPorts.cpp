@@ -76,8 +76,8 @@ RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
 
 // ---- Descriptions from the attributes of a port
 
-// Sets hasFlag to true if the description of a port needs the flag FUNCTION_NVME. The flag means that the driver uses
-// the port for NVMe in addition to FCP. So a port that is used only for NVMe does not have this flag.
+// Sets hasFlag to true if the driver uses the port for NVMe in addition to FCP. A port that is used only for NVMe does
+// not have the flag FUNCTION_NVME.
 static RM_STATUS checkIfPortIsUsedForNvmeAndFcp(HBA_NAME port, bool& hasFlag)
 {
     constexpr uint32_t FCP_AND_NVME = 3;  // a value of the driver parameter enable-fc4-type
@@ -127,16 +127,15 @@ static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& por
     return nvmeStatus;
 }
 
-// Reads the description of a port of this host. There are four versions of HBA_info, and each of them begins with the
-// members of the previous one. So this function fills the newest version, and copies as much as the caller's record
-// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. From version 3 on, it is a board
-// number in the board map.
+// Reads the description of a local port. Each version of HBA_info begins with the members of the previous one. So the
+// caller's record receives the beginning of the newest version.
 template <typename Info>
 static RM_STATUS getLocalPortInfo(InfoVersion version, RM_LocalPort* port, Info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int index = int(port->adapterIndex);
+    // Before version 3, adapterIndex is an index of the HBA API. From version 3 on, it is a board number.
     const int board = version < INFO_V3 ? RizHbaApiBrdNumToBrdNum(index) : index;
     HBA_info_v4 newestInfo;  // readLocalPort() initializes this record even if it fails
     const RM_STATUS status = readLocalPort(version, board, *port, newestInfo);

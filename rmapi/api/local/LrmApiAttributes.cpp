@@ -9,9 +9,8 @@
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/storage/Luns.h"
 
-// Fills the caller's block of attributes. `build` writes the entries: build(entries, &count, &length, capacity). `size`
-// receives the length of the entries. The block is also valid if the status is RM_STATUS_ERROR_HBA_OVERHEAT: then the
-// adapter has stopped because it is too hot, but its attributes can still be read.
+// Fills the caller's block of attributes. `build` writes the entries, and `size` receives their length. The block is
+// also valid after RM_STATUS_ERROR_HBA_OVERHEAT: the attributes of an overheated adapter can still be read.
 template <typename Build>
 static RM_STATUS fillAttributeBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
 {
@@ -28,16 +27,15 @@ static RM_STATUS fillAttributeBlock(RM_AttributeBlock* block, uint32_t* size, Bu
     return status;
 }
 
-// Returns only the lowest byte of a status: 351 becomes 95, and 256 becomes 0, which means success. For a remote port,
-// the agent sends only this byte of some status codes. The functions below call this function, so that callers get the
-// same status for a local port.
+// Returns only the lowest byte of a status: 351 becomes 95, and 256 becomes 0, which means success. Agents send only
+// this byte of some status codes, and callers must get the same status for a local port.
 static RM_STATUS keepLowestByteOfStatus(RM_STATUS status)
 {
     return uint8_t(status);
 }
 
-// Replaces every failure by RM_STATUS_ERROR. The functions that call this one promise no other failure in the public
-// headers. A status whose lowest byte is 0 counts as success, as it does for a remote port.
+// Replaces every failure by RM_STATUS_ERROR, because the public headers promise no other failure. A status whose lowest
+// byte is 0 counts as success, as for a remote port.
 static RM_STATUS convertStatusToOkOrError(RM_STATUS status)
 {
     return keepLowestByteOfStatus(status) ? RM_STATUS_ERROR : RM_STATUS_OK;

@@ -25,8 +25,7 @@ RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
 
 // ---- DCB and FIP
 
-// Calls call(board, record), which accesses the FCoE chip on the adapter of this port. Returns
-// RM_STATUS_ERROR_INVALID_HANDLE for ports of other hosts, and for board numbers from MAX_BOARDS on. These numbers
+// Calls call(board, record), which accesses the FCoE chip on the adapter of this port. Board numbers from MAX_BOARDS on
 // belong to NIC and iSCSI ports, whose adapters have no FCoE chip.
 template <typename Record, typename Call>
 static RM_STATUS callFcoeChipFunction(const HBA_NAME& port, Record* record, Call call)

@@ -33,8 +33,8 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     const RM_STATUS status =
         _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind));
 
-    // If the read has failed, read the first version of the record instead, and copy its registers. For NIC and iSCSI
-    // ports, this would fail, too. readOlderRegistersOnFailure() calls these two lambdas only after a failure.
+    // After a failure, read the first version of the record instead, and copy its registers. For NIC and iSCSI ports,
+    // this would fail, too.
     const auto isNicOrIscsi = [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); };
     const auto readFirstVersion = [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); };
     return readOlderRegistersOnFailure(status, registers, isNicOrIscsi, readFirstVersion);

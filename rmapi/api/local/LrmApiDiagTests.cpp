@@ -1,7 +1,5 @@
-// Functions that start and cancel diagnostic tests of local ports, and that read the results.
-//
-// The RM_ functions of the same names have already checked the pointers. These functions check them again, because
-// programs can also call them directly.
+// Functions that start and cancel diagnostic tests of local ports, and that read the results. They check their
+// pointers, like the RM_ functions, because programs can also call them directly.
 #include "RmDiag.h"
 #include "common/AttributeList.h"
 #include "common/Settings.h"

@@ -78,8 +78,8 @@ RM_STATUS LRM_RetrieveFATDump2(HBA_NAME port)
     return Dump_GenerateFATDump(port);
 }
 
-// Writes the log of a converged adapter's processor into the dump directory (EFD: extended firmware dump). `mode` is
-// the memory from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR".
+// Writes the log of a converged adapter's processor into the dump directory (EFD: extended firmware dump). `mode`
+// selects the memory: 0 for "FLASH", 1 for "RAM", 2 for "DDR".
 RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unused)
 {
     return CRM_GenerateEfdDump(port, int32_t(mode), int32_t(unused));
@@ -142,9 +142,8 @@ RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE*
     return CRM_Set_BC_EventLogConfigDataModule(port, module);
 }
 
-// Sets the trace level for all modules of a converged adapter's firmware. "BC" stands for Bandcore, the converged
-// adapters. The firmware can write its log to four destinations: `uart`, `ram`, `nvram` and `tftp` are 1 if the level
-// is set for this destination, and otherwise 0.
+// Sets the trace level for all modules of a converged adapter's firmware (BC: Bandcore). `uart`, `ram`, `nvram` and
+// `tftp` are 1 for each destination of the log that gets this level.
 RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram, uint32_t nvram,
                                         uint32_t tftp)
 {

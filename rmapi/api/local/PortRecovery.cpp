@@ -37,9 +37,8 @@ RM_STATUS doPendingPortReset(int board)
     return status;
 }
 
-// If a process is killed, it can leave a port in one of these states. Each state has a mark, by which other processes
-// recognise it, and a function that ends the state. The order of the rows matters: when a state ends, later states in
-// the table can end as well.
+// The states in which a killed process can leave a port. The order of the rows matters: when a state ends, later states
+// in the table can end as well.
 constexpr struct {
     uint8_t mark;
     bool resetsPort;
@@ -55,11 +54,8 @@ constexpr struct {
 // Ends a state in which a killed process has left the port. `state` is a row of the table STATES. Returns true if the
 // port is back in service.
 //
-// The mark on the port, which names this state, can be out of date. For example, the driver may have been loaded again,
-// and may have given the board number to another port. Therefore the function is careful:
-// - It does not change a port that is online, or whose state cannot be read.
-// - It resets a port only if the link is down. During a link test, some drivers report a link that is down as
-//   HBA_PORTSTATE_DIAGNOSTICS.
+// The mark of the state can be out of date: if the driver was loaded again, the board number may belong to another
+// port. So this function does not change a port that is online, and resets a port only if its link is down.
 bool bringPortBackFromState(int board, const auto& state)
 {
     uint32_t portState = HBA_PORTSTATE_UNKNOWN;
@@ -69,14 +65,15 @@ bool bringPortBackFromState(int board, const auto& state)
         clearCrashRecoveryMarks(board, state.mark);
         return true;
     }
+    // During a link test, some drivers report HBA_PORTSTATE_DIAGNOSTICS if the link is down.
     const bool hasNoLink =
         portState == HBA_PORTSTATE_LINKDOWN || (portState == HBA_PORTSTATE_DIAGNOSTICS && state.mark == IN_LINK_TEST);
     return (!state.resetsPort || hasNoLink) && state.end(board) == RM_STATUS_OK;
 }
 
-// Returns `marks` without the marks of the states that cannot be ended now. Some states end only when the adapter
-// restarts. But if a firmware download was interrupted, the flash of the adapter is half-written, and the adapter would
-// not start again. Then the port stays in its state until another download has completed the flash.
+// Returns `marks` without the marks of the states that cannot be ended now. After an interrupted firmware download, the
+// flash is half-written, and the adapter would not start again. So a state that needs a restart must wait for another
+// download.
 uint8_t removeMarksOfStatesThatCannotEnd(int board, uint8_t marks)
 {
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;

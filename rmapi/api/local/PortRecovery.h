@@ -4,7 +4,6 @@
 
 #include <cstdint>
 
-// Brings a port back into service after the process that had taken it out of service was killed. The next process that
-// acquires the semaphore of the port calls this function. `marks` says in which states the killed process has left the
-// port (see RecoveryMark and setPortRecoveryFunction() in common/locks/SemaphoresMarks.h).
+// Brings a port back into service after a process was killed (see setPortRecoveryFunction() in
+// common/locks/SemaphoresMarks.h). `marks` says in which states this process has left the port.
 void bringPortBackIntoService(int board, uint8_t marks);

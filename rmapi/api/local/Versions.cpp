@@ -75,9 +75,8 @@ static RM_STATUS copyVersion(const std::string& version, char* text, uint32_t ca
     return RM_STATUS_OK;
 }
 
-// Copies the version of a software component, such as the driver library, into the buffer `text`. `type` selects the
-// component (see COMPONENTS). Before the call, *size is the size of the buffer; after the call, it is the length of the
-// version.
+// Copies the version of a software component into the buffer `text`. `type` selects the component (see COMPONENTS).
+// *size is the size of the buffer before the call, and the length of the version after it.
 static RM_STATUS getVersion(uint32_t type, char* text, uint32_t* size)
 {
     if (!text || !size)

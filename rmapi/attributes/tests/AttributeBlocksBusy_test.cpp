@@ -10,11 +10,8 @@ class BusyAdapter : public AttributeBlocksTest {};
 
 TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
 {
-    // Each function in the table below acquires the semaphore of the port, and releases it before it returns. If
-    // another operation holds the semaphore, the function must return RM_STATUS_ERROR_HBA_BUSY.
-    //
-    // The test checks only the statuses. The variables before the table are needed as arguments, and their contents do
-    // not matter.
+    // Each function in the table below acquires the semaphore of the port. If another operation holds the semaphore,
+    // the function must return RM_STATUS_ERROR_HBA_BUSY. The contents of the other arguments do not matter.
     const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
     constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // in bytes

@@ -136,8 +136,8 @@ TEST_F(HbaAttributes, BlockOfSli3AdapterContainsItsModelAndVersions)
 
 TEST_F(HbaAttributes, BlockContainsTheRevisionOfEachProgram)
 {
-    // The adapter has four programs: the firmware, and the overlays SLI-1, SLI-2 and SLI-3. Give each of them, and the
-    // kernel, a different revision. The lower 16 bits of a program id contain the revision: 0x1000 means 1.00n0.
+    // The firmware, the three overlays and the kernel get different revisions. The revision is in the lower 16 bits of
+    // a program id: 0x1000 means 1.00n0.
     constexpr uint32_t NEW_REVISIONS[] = {0x1000, 0x2000, 0x3000, 0x4000}, ID_WITHOUT_REVISION = 0xFFFF0000;
     sim::Port& sli3 = port(PELLIX);
     buildBlock(buildHbaAttributes, sli3);  // the simulated adapter creates its programs when they are first read
@@ -179,10 +179,8 @@ TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
     for (const auto& image : images)
         sli4.changeSetting(image.setting, image.version);
 
-    // The adapter reports the firmware versions of its two processors, SP and ULP, as texts and as numbers. The
-    // attributes SpFwVersion and UlpFwVersion come from these numbers. The numbers contain only the first two parts of
-    // a version, and the library adds "0n0": 12.8.351.47 becomes 12.80n0, and 11.2.33.4 becomes 11.20n0.
-    // The flash of the adapter contains a newer version.
+    // The attributes SpFwVersion and UlpFwVersion come from numbers, which contain only the first two parts of a
+    // version. The library adds "0n0": 12.8.351.47 becomes 12.80n0, and 11.2.33.4 becomes 11.20n0.
     copyText(sim::getSharedAdapterState(sli4).flashFirmware, "15.0.1.2");
     sli4.changeSetting("second-firmware", "11.2.33.4");
 
@@ -320,9 +318,8 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 
 TEST_F(HbaAttributes, DriverVersionCanBeReadEvenIfTheBlockEndsEarly)
 {
-    // The library has no model name for the family DRAXIL, and DIREZOV_G5 is too hot. In both cases,
-    // buildHbaAttributes() fails before the block is complete. The library must nevertheless find the version and the
-    // type of the driver, because it needs them for the driver parameters.
+    // The library has no model name for the family DRAXIL, and DIREZOV_G5 is too hot. So buildHbaAttributes() fails,
+    // but the version and the type of the driver must still be found.
     constexpr uint32_t LINUX_DRIVER_FROM_VERSION_8 = 5;
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     constexpr int HOT = 105;  // degrees Celsius
@@ -364,9 +361,8 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
     EXPECT_EQ(sli3.status, RM_STATUS_OK);
     EXPECT_EQ(toNames(sli3.tags()), toNames(getTagsUpToAndIncluding(SLI3_FC, FirmwareVersion)));
 
-    // For an SLI-4 adapter, the builder must read all firmware versions from the adapter. After the semaphores are
-    // closed, it cannot do this, so these versions are missing. The block contains all attributes that normally come
-    // before them (up to SliMode) and after them (from VpdModelName on).
+    // For an SLI-4 adapter, only the firmware versions are missing: the attributes between SliMode and VpdModelName,
+    // which the builder must read from the adapter.
     const Block sli4 = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
     EXPECT_EQ(sli4.status, RM_STATUS_OK);
     const Tags beforeVersions = getTagsUpToAndIncluding(SLI4_FC, SliMode),
@@ -378,9 +374,8 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 
 TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
 {
-    // The HBA API can report that its data are stale. buildHbaAttributes() then reads them a second time. If they are
-    // still stale, the function accepts them from HBA_GetAdapterPortAttributes(), but not from
-    // HBA_GetAdapterAttributes(). After any error other than stale data, the function does not try again.
+    // If the HBA API reports that its data are stale, buildHbaAttributes() reads them once more. If they are still
+    // stale, the function accepts them from HBA_GetAdapterPortAttributes(), but not from HBA_GetAdapterAttributes().
     constexpr uint16_t UNCHANGED = 0xAAAA;  // the used size before the call; a builder that fails does not change it
     const uint16_t wholeSize = buildBlock(buildHbaAttributes, port(DIREZOV_G5)).usedSize;
     const struct {

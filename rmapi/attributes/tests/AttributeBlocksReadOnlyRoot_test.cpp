@@ -4,8 +4,8 @@
 
 #include "simulation/testing/AttributeBlocksTest.h"
 
-// Fills the unused part of the stack with the character 'x'. The test then calls buildServerAttributes(), which fills
-// an attribute block. If this function uses a text that it has not initialized, the block contains this character.
+// Fills the unused part of the stack with 'x'. If buildServerAttributes() then uses a text that it has not initialized,
+// the block contains this character.
 __attribute__((noinline)) static void fillUnusedStack()
 {
     volatile char unused[32768];
@@ -15,13 +15,12 @@ __attribute__((noinline)) static void fillUnusedStack()
 
 TEST(AttributeBlocksReadOnlyRoot, HostHasNoRepository)
 {
-    // From now on, this program cannot write to the root file system. The simulated host has its own mounts, so the
-    // real file system does not change. There is no need to undo this, because the program has no other test.
+    // From now on, this program cannot write to the root file system. The simulated host has its own mounts, so there
+    // is no need to undo this.
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
 
     // The library has no repository if the root file system cannot be written. So the path of the repository must be
-    // empty. If buildServerAttributes() used a text that it has not initialized, the block would
-    // contain the characters that fillUnusedStack() writes.
+    // empty.
     const Block block(4096, [&](auto... arguments) {
         fillUnusedStack();
         return buildServerAttributes(nullptr, arguments...);

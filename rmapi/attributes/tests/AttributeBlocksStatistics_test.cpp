@@ -68,8 +68,8 @@ TEST_F(PortStatistics, BlockOfEachKindOfPortIsComplete)
 
 TEST_F(PortStatistics, Version2HasTheValuesOfVersion1)
 {
-    // Version 2 of the block contains most of the counters of version 1, but with other tags. The first tag of each
-    // pair belongs to version 2, and the second one to version 1. The pairs are in the order of the block.
+    // The first tag of each pair belongs to version 2 of the block, and the second one to version 1. The pairs are in
+    // the order of the block.
     const std::vector<std::pair<uint16_t, uint16_t>> pairs = {{1, SecondsSinceLastReset},
                                                               {6, TxFrames},
                                                               {7, RxFrames},
@@ -138,9 +138,8 @@ TEST_F(PortStatistics, BlockContainsEachCounterWithTheRightTag)
     for (const auto& [tag, value] : fromTheHbaApi)
         EXPECT_EQ(block.number(tag), uint64_t(value)) << getAttributeName(tag);
 
-    // Most counters that the HBA API does not have come from the adapter, in its replies to two commands. The table
-    // below contains the offset of each counter in the reply. Only LinkTransitions comes from the driver, which counts
-    // the changes of the link.
+    // Most of the other counters come from the adapter, in its replies to two commands. The table below contains their
+    // offsets. Only LinkTransitions comes from the driver.
     constexpr int KEEP_COUNTERS = 0;
     uint8_t status[48], link[92];
     ASSERT_EQ(ReadStatus(port->board, status, KEEP_COUNTERS), 0);

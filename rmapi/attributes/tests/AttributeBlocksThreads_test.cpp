@@ -34,8 +34,8 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     const sim::Port &slow = port(DIREZOV_G5), &quick = port(ZEVUDE);
     buildBlock(buildHbaAttributes, slow);  // the first call for a port sends additional commands
 
-    // A thread reads the slow adapter. `command` lets its first mailbox command pass, and holds the second one. When
-    // the second command is sent, the thread no longer needs the HBA API, which all adapters share.
+    // A thread reads the slow adapter. `command` holds its second mailbox command, because the thread then no longer
+    // needs the HBA API, which all adapters share.
     sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {

@@ -29,9 +29,9 @@ protected:
 
 TEST_F(AttributeBlocksTraces, LogShowsWhichReadHasFailed)
 {
-    // When a function such as buildHbaAttributes() releases the semaphore, it writes a line with a number in brackets
-    // to the log. The number shows which read has failed. The highest number of each function means that all reads have
-    // succeeded. Only buildPortAttributes() has a separate number for data that are still stale at the second read.
+    // When a function such as buildHbaAttributes() releases the semaphore, the log shows in brackets which read has
+    // failed. The highest number means that all reads have succeeded. Only buildPortAttributes() has a separate number
+    // for data that are still stale.
     constexpr char ADAPTER[] = "HBA_GetAdapterAttributes", PORT[] = "HBA_GetAdapterPortAttributes",
                    STATISTICS[] = "HBA_GetPortStatistics";
     // The data that the HBA API returns can be stale, and are then read a second time.

@@ -1,6 +1,5 @@
-// Measures how long it takes to build attribute blocks: the time of the library itself, and the time of the driver
-// library, the HBA API and the adapter.
-// Run on a simulated host with 64 ports:
+// Measures how long it takes to build attribute blocks, in this library and in the other libraries. Run on a simulated
+// host with 64 ports:
 //
 //     simhost --scenario many_ports.scn -- rmapi_attributes_bench
 #include <benchmark/benchmark.h>
@@ -16,8 +15,8 @@
 #include "simulation/adapters/Faults.h"
 #include "simulation/testing/LocalAdapters.h"
 
-// ---- Measures the time of calls to the other libraries. The functions in this section replace functions of these
-// libraries with the same names. Each of them calls the original function, and measures the time of this call.
+// ---- Measures the time of calls to the other libraries. The functions in this section replace their functions with
+// the same names, and call the original functions.
 
 using Clock = std::chrono::steady_clock;
 static thread_local Clock::duration otherLibrariesTime;

@@ -1,10 +1,8 @@
-// CTest runs this file on a simulated host.
-// The first tests check properties that all attribute blocks have in common, for example that a block is valid in a
-// buffer of any size. The other tests check the content of three kinds of blocks: the block for discovery, the block of
-// the host, and version 2 of the blocks.
+// CTest runs this file on a simulated host. The first tests check properties that all attribute blocks have in common.
+// The others check the block for discovery, the block of the host, and version 2 of the blocks.
 //
 // A block consists of the count of its entries (4 bytes) and the entries. Each entry has a tag, a length and a value. A
-// function that fills a block is called a builder.
+// builder is a function that fills a block.
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -68,12 +66,11 @@ TEST_F(AttributeBlocks, BlocksAreValidInBuffersOfAnySize)
 
 TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
 {
-    // Build each block many times. Each time, a different call to the adapter fails. The block must then lack the
-    // values that this call reads, and must not contain wrong values. Only these three attributes remain in the block,
-    // with a value that means "unknown".
+    // Each time that a block is built, a different call to the adapter fails. The block must then lack the values that
+    // this call reads. Only these three attributes remain, with a value that means "unknown".
     //
-    // If a builder makes the same call more than six times, the test lets only some of these calls fail. This saves
-    // time (see maxSimilarCalls in Sweep.h).
+    // If a builder makes the same call more than six times, only some of the calls fail (see maxSimilarCalls in
+    // Sweep.h).
     const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
         const char* name;
@@ -128,10 +125,9 @@ TEST_F(AttributeBlocks, BuildersSendOnlyTheNecessaryCommands)
         uint16_t deviceId;
         uint32_t adapter, port, statistics, discovery;  // the number of commands for each kind of block
     } rows[] = {
-        // For the adapter block, the library sends one command for each of these values: temperature, revision,
-        // address, versions, boot images, boot state and reset state. For the port block, it reads the error correction
-        // and the speed. For the statistics, it reads two sets of counters, and from the second adapter also the port
-        // number and the registers of the error correction.
+        // The adapter block needs commands for temperature, revision, address, versions, boot images, boot state and
+        // reset state. The port block needs the error correction and the speed. The statistics need two sets of
+        // counters, and for the second adapter also the port number and the registers of the error correction.
         {DIREZOV_G5, 7, 2, 2, 1},
         {ZEVUDE_PLUS, 7, 2, 4, 1},
         {DIREZOV_FCOE, 2, 0, 2, 0},  // commands for the revision, the boot state, and the statistics

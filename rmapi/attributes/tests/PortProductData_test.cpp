@@ -90,9 +90,8 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
         EXPECT_EQ(std::count(vpd.data.begin() + ENTRIES_SIZE, vpd.data.end(), 0), RM_VPD_SIZE - ENTRIES_SIZE)
             << "the rest of the buffer must be zero";
 
-        // The keys of the entries are abbreviations: SN is the serial number, and PN the part number, which is the
-        // model. The port names and the unique id are binary. They must exist, but are not compared here. The other
-        // values are compared. Values such as "RIZ" and "2531" are the same for all simulated adapters.
+        // SN is the serial number, and PN the model. The port names (PA) and the unique id (UU) are binary, and are not
+        // compared. Values such as "RIZ" and "2531" are the same for all simulated adapters.
         Entries entries = vpd.entries();
         EXPECT_EQ(entries.erase("PA"), 1u);
         EXPECT_EQ(entries.erase("UU"), 1u);
@@ -107,9 +106,8 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
                            {"FW", state.firmwareVersion + std::string(adapter == secondChip ? " (second)" : "")}}));
     }
 
-    // Only the first port of an adapter can read the data of the replaceable unit. So when the test requests the data
-    // for the second port, the library sends its commands to the first port. The data begin with the entry PA, whose
-    // text is the list of all port names.
+    // Only the first port of an adapter can read the data of the replaceable unit. So the library sends its commands to
+    // that port. The data begin with the list of all port names.
     constexpr size_t FIRST_TEXT = 3;  // after the key and the length
     sim::resetCallCounts();
     const Vpd vpd(LOCAL_HOST, wwpnOf(port(ZEVUDE, 1)), VPD_KIND_FRU);
@@ -131,9 +129,8 @@ TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
     ASSERT_EQ(whole.status, RM_STATUS_OK);
     EXPECT_EQ(whole.entries().at("PN"), "KZ8000");
 
-    // Read the same data with RM_GetVPDV2() into buffers of all sizes. The address sanitizer finds writes beyond the
-    // buffer. A buffer that is only a little larger than whole.length can still be too small, because the function also
-    // writes an end mark. So the test accepts a failure for it.
+    // The address sanitizer finds writes beyond the buffer. A buffer that is only a little larger than whole.length can
+    // be too small, because the function also writes an end mark.
     for (uint32_t size = 0; size <= UNIT_SIZE + 4; ++size) {
         SCOPED_TRACE("buffer size " + std::to_string(size));
         const Vpd adapter(LOCAL_HOST, name, VPD_KIND_ADAPTER, size);
@@ -149,11 +146,8 @@ TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
 
 TEST_F(LocalProductData, HaveTheRightLengthIfTheLibraryConvertsBytesToText)
 {
-    // The adapter stores an identifier with the text "A", and a writable keyword with 20 bytes. Each of these bytes
-    // becomes three characters: two hexadecimal digits and a blank.
-    //
-    // The identifier and the list of writable keywords begin with a tag (82 and 91) and a length of 2 bytes. The tag 78
-    // ends the data.
+    // The adapter stores an identifier (tag 82) with the text "A", and a writable keyword (tag 91) with 20 bytes. Each
+    // of these bytes becomes two hexadecimal digits and a blank. The tag 78 ends the data.
     constexpr uint32_t ENTRY_HEADER = 3, KEYWORD_SIZE = 20;
     constexpr char REGION_OF_PRODUCT_DATA[] = "region/14";
     const std::string identifier = parseHex("82 0100") + "A";

@@ -112,8 +112,7 @@ static void fillChannelEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& chan
     entry.functionNumber = channel.FunctionNumber;
     entry.logicalLinkStatus = channel.LogicalLinkState;
     std::ranges::copy(channel.MACAddress, entry.mac);
-    // The LPVID is the VLAN id of the channel. In the mode VNIC1, a channel has two VLAN ids instead, an outer and an
-    // inner one, and the property "LPVID" contains the inner one.
+    // In the mode VNIC1, a channel has an outer and an inner VLAN id. The property "LPVID" then contains the inner one.
     entry.lpvid = mode.hasLpvid ? channel.LPVID : channel.OuterVLANID;
     entry.innerVlanId = mode.code == CHANNEL_MODE_VNIC1 ? channel.LPVID : 0;
     entry.minBandwidth = channel.MinBandwidth;

@@ -11,8 +11,8 @@
 
 // ---- The network interface that the host has on a channel
 
-// Returns the name of the network interface with this MAC address. Returns an empty text if the interface is unknown or
-// down. The caller must not restart an interface that is down, because the restart would bring the interface up.
+// Finds the network interface with this MAC address. Ignores an interface that is down, because a restart would bring
+// it up.
 static std::string findActiveInterface(const uint8_t (&mac)[6])
 {
     HBA_NAME function{};  // the name of a NIC function begins with its MAC address
@@ -134,9 +134,8 @@ RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
     return RM_STATUS_OK;
 }
 
-// Reduces the minimum bandwidth of a channel to 0 percent, or to 1 percent if the channel remains in use. This step
-// runs for all channels before writeBandwidthAndLinkState() sets the new minimums. Otherwise the sum of old and new
-// minimums could exceed 100 percent, which the adapter refuses.
+// Reduces the minimum bandwidth of a channel before any channel receives its new minimum. Otherwise the sum of old and
+// new minimums could exceed 100 percent, which the adapter refuses.
 RM_STATUS ChannelChange::reduceMinimumBandwidth(const Channel& channel) const
 {
     constexpr int32_t SMALLEST_MINIMUM = 1;
@@ -158,8 +157,8 @@ RM_STATUS ChannelChange::writeBandwidthAndLinkState(const Channel& channel) cons
     return channel.setBandwidth(int32_t(channel.wanted.minBandwidth), int32_t(channel.wanted.maxBandwidth));
 }
 
-// Sets the bandwidth to 0 and disables the link. The adapter accepts a new bandwidth only while the link is enabled, so
-// the link may have to be enabled first. In the mode NPAR, a bandwidth of 0 is sufficient.
+// Sets the bandwidth to 0, which the adapter accepts only while the link is enabled. Then disables the link, which is
+// not necessary in the mode NPAR.
 RM_STATUS ChannelChange::switchChannelOff(const Channel& channel) const
 {
     if (channel.present.LogicalLinkState == MAL_DISABLED && channel.present.MaxBandwidth == 0)
@@ -185,8 +184,7 @@ RM_STATUS ChannelChange::writeAndActivateVlanId(const Channel& channel) const
     return channel.isInUse() && isNewVlanId(channel) ? activateNicVlanId(channel) : RM_STATUS_OK;
 }
 
-// Writes the inner VLAN id or the LPVID of a NIC channel. The service has one property for both ids. If the caller
-// wants to change both, only the inner VLAN id is written.
+// Writes the inner VLAN id or the LPVID of a NIC channel. The service has only one property for both ids.
 RM_STATUS ChannelChange::writeNicVlanId(const Channel& channel) const
 {
     if (isChangeRequested(CHANNEL_INNER_VLAN))
@@ -203,8 +201,8 @@ bool ChannelChange::isNewVlanId(const Channel& channel) const
            (isChangeRequested(CHANNEL_INNER_VLAN) && int32_t(channel.wanted.innerVlanId) != presentId);
 }
 
-// Makes the host use the new id. If the current mode of the adapter has this kind of id, the host must restart its
-// network interface. Otherwise the channel only needs an enabled link.
+// Makes the host use the new id. The host must restart its network interface only if the current mode has this kind of
+// id.
 RM_STATUS ChannelChange::activateNicVlanId(const Channel& channel) const
 {
     const bool isInnerIdActive = m_currentMode == CHANNEL_MODE_VNIC1;

@@ -36,8 +36,8 @@ RM_API RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* 
 // Reads all channels of a port. Returns RM_STATUS_ERROR if the port has no channels.
 RM_API RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS]);
 
-// Enables or disables the logical link of a channel. The function uses only the low byte of `state`: 1 enables the
-// link, and 0 disables it. For any other low byte, the function returns RM_STATUS_ERROR_PARAM_VALUE.
+// Enables the logical link of a channel (1) or disables it (0). Only the low byte of `state` counts. Returns
+// RM_STATUS_ERROR_PARAM_VALUE for other values.
 RM_API RM_STATUS MAL_SetChannelMgmtLogicalLinkState(int32_t channel, uint32_t state);
 RM_API RM_STATUS MAL_SetChannelMgmtLPVID(int32_t channel, int32_t id);
 RM_API RM_STATUS MAL_SetChannelMgmtPortType(int32_t channel, const char* type);

@@ -1,5 +1,5 @@
-// Reads and writes the profiles of a controller in the management service. A profile says which functions each port
-// has, and which protocol each function uses. All members with the name `protocol` contain an RM_FunctionProtocol.
+// Reads and writes the profiles of a controller in the management service. A profile lists the functions of each port
+// and their protocols. Members named `protocol` contain an RM_FunctionProtocol.
 #pragma once
 
 #include "rmapi/cna/mal/MalNodes.h"

@@ -20,11 +20,8 @@ static const Row& findRowOrDefault(std::span<const Row> rows, const Row& default
 
 static constexpr uint32_t LPVID_AND_BANDWIDTH = CHANNEL_LPVID | CHANNEL_BANDWIDTH;
 
-// Each row consists of the code, the name, the controllerWord, the profileWord, the availableBit, the
-// changeableParameters and hasLpvid.
-//
-// ZJFLEXQBG must stand before ZJFLEX. Otherwise findModeAtStartOf("ZJFLEXQBG") would return ZJFLEX, because it returns
-// the first mode whose name matches.
+// Modes.h explains the members of each row. ZJFLEXQBG must stand before ZJFLEX, because findModeAtStartOf() returns the
+// first mode whose name matches.
 static constexpr ChannelMode MODES[] = {
     {CHANNEL_MODE_NONE, "none", "", "none", 0, 0, false},
     {CHANNEL_MODE_QEV, "QEV", "QEV", "QEV", CHANNEL_OFFERS_QEV, LPVID_AND_BANDWIDTH, true},

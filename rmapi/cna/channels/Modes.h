@@ -1,5 +1,5 @@
-// Tables of the channel modes, and of the protocols that a function can have. For each mode and protocol, they contain
-// the code that the public API uses, and the words that the management service uses.
+// These tables translate channel modes and protocols between the codes of the public API and the words of the
+// management service.
 #pragma once
 
 #include <span>

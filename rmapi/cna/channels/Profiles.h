@@ -5,18 +5,16 @@
 #include "RmProfiles.h"
 
 RM_API RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
-// Writes the profile that the adapter uses after the next reboot (`config->Configured`), and then makes the service
-// save this profile. Stops at the first failure: the settings that have already been written are not rolled back, and
-// the profile is not saved.
+// Writes and saves `config->Configured`, the profile that the adapter uses after the next reboot. If a write fails, the
+// earlier writes are not rolled back, and the profile is not saved.
 RM_API RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 RM_API RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port);
-// Sets how many PCI functions the adapter has. `count` is either 8, or the largest number that the adapter supports, or
-// -1 for the default number. If the adapter will have fewer PCI functions, this call first disables the surplus ones.
+// Sets how many PCI functions the adapter has, and first disables the surplus ones. `count` is 8, the largest number
+// that the adapter supports, or -1 for the default number.
 RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. To receive the status of a
-// failed read, set `info->count` to 1 before the call. If it is 0, a failed read has the status
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, too.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. If `info->count` is 0 before
+// the call, a failed read also has this status.
 RM_API RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 

@@ -106,8 +106,8 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
         return failed;
     function.protocol = parseProtocolIgnoringCase(protocol);
     function.flags = hasSriov ? SRIOV_Enabled : 0;
-    // The flags of a profile say whether all ports use SR-IOV, or only some of them. Only the first PCI function of
-    // each port counts for these flags. ProfileReader::read() sets them after all ports have been read.
+    // ProfileReader::read() reports whether all ports use SR-IOV, or only some of them. Only the first function of each
+    // port counts for this.
     if (isFirstOfPort && function.protocol == PROTOCOL_NIC) {
         m_hasSriovPort |= hasSriov;
         m_hasNonSriovPort |= !hasSriov;
@@ -139,10 +139,8 @@ RM_STATUS ProfileReader::readStateAndAvailableProtocols(const MalNode& node, RM_
     return RM_STATUS_OK;
 }
 
-// Returns true if a PCI function of the profile can be disabled. If the adapter offers no channel modes, no function
-// can be disabled. Otherwise all functions can be disabled except
-// - the first function of the first port;
-// - in the mode NPAR, the first function of each port.
+// PCI functions can only be disabled if the adapter offers channel modes. The first port always keeps its first
+// function. In the mode NPAR, each port does.
 bool ProfileReader::canDisableFunction(size_t portIndex, size_t functionIndex) const
 {
     if (!m_firstOfferedMode)
@@ -150,8 +148,7 @@ bool ProfileReader::canDisableFunction(size_t portIndex, size_t functionIndex) c
     return functionIndex != 0 || (portIndex != 0 && m_firstOfferedMode->code != CHANNEL_MODE_NPAR);
 }
 
-// All ports of an adapter have the same mode. But the service does not report the mode for every port, so this function
-// copies the mode to the ports for which the service has reported none.
+// All ports of an adapter have the same mode, but the service does not report it for every port.
 void ProfileReader::copyChannelModeToAllPorts()
 {
     const std::span ports(m_profile.PortList.Port, m_profile.PortList.count);
@@ -168,8 +165,8 @@ void ProfileReader::copyChannelModeToAllPorts()
 
 static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
 {
-    // A PF is a physical function: a PCI function of the adapter that is not virtual. `MaxNICPFCount` is not used. It
-    // is only read because a missing property must be reported as a failure.
+    // A PF is a physical function: a PCI function that is not virtual. `MaxNICPFCount` is only read because a missing
+    // property must be reported as a failure.
     struct {
         int32_t MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount;
     } limits{};
@@ -206,9 +203,8 @@ static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config
     }
 }
 
-// Stores two counts in `flags`: how many functions the adapter can have, and how many it has now. The second count is 0
-// if the number of functions cannot be changed. The functions are numbered from 0, and the service returns the number
-// of the last function. So each count is higher by 1.
+// Stores in `flags` how many functions the adapter can have, and how many it has now. The second count is 0 if it
+// cannot be changed. The service returns the number of the last function, counted from 0.
 static RM_STATUS readFunctionCountsIntoFlags(const MalNode& profile, uint32_t& flags)
 {
     int32_t lastPossible = 0, presentLast = -1;  // if presentLast is not read below, the second count is 0

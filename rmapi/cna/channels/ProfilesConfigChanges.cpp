@@ -1,9 +1,9 @@
-// Writes the configured profile of an adapter, and sets how many PCI functions the adapter has. An adapter has 8
-// functions, or more functions with ARI (alternative routing-ID interpretation).
+// Writes the configured profile of an adapter, and sets its number of PCI functions: 8, or more with ARI (alternative
+// routing-ID interpretation).
 //
-// Each of these two changes can require the other change:
-// - Before the number of functions is reduced, the profile must disable the functions that will disappear.
-// - If a new profile ends the mode NPAR, the adapter gets its default number of functions again.
+// Each of these changes can require the other:
+// - Before the number is reduced, the profile must disable the surplus functions.
+// - If a new profile ends the mode NPAR, the adapter gets its default number again.
 #include <algorithm>
 #include <utility>
 
@@ -80,8 +80,8 @@ static RM_STATUS writeChannelMode(const MalNode& port, int32_t mode)
 
 // ---- The profile
 
-// Writes the protocol of a function, and whether the function uses SR-IOV. An adapter cannot use RoCE and SR-IOV at the
-// same time. So if any function of the profile uses RoCE, SR-IOV is disabled.
+// Writes the protocol and the SR-IOV setting of a function. An adapter cannot use SR-IOV if any of its functions uses
+// RoCE.
 static RM_STATUS writeFunctionProtocolAndSriov(const MalNode& node, RM_FUNCTION_CONFIG& function, bool hasRoceFunction)
 {
     if (function.protocol == KEEP_VALUE)
@@ -242,8 +242,7 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     if (const RM_STATUS status = readWhetherFunctionCountCanBeSet(profile, settable); status || !settable)
         return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    // The functions are numbered from 0. The service does not work with the count of the functions, but with the number
-    // of the last function: for 8 functions, this is 7. By default, an adapter has 8 functions.
+    // The service uses the number of the last function instead of the count: 7 for 8 functions.
     const bool isDefault = count == DEFAULT_COUNT;
     const uint32_t wantedCount = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), wantedLast = wantedCount - 1;
     int32_t lastPossible = 0, presentLast = 0;

@@ -17,11 +17,8 @@ PortTags::PortTags(HBA_NAME function)
 
 // ---- Channels
 
-// Returns true if a port with these speeds is too slow to be divided into channels. An example is "1Gb/100Mb". The text
-// must fulfil two conditions:
-// - It contains no speed of 10 Gbit/s or more.
-// - It begins with 1 Gbit/s, or contains a speed in Mbit/s.
-// The result for all other texts is false, for example for "Auto".
+// Returns true if a port with these speeds is too slow to be divided into channels. "1Gb/100Mb" is too slow, but
+// "10Gb/1Gb" and "Auto" are not.
 static bool isTooSlowForChannels(std::string_view speeds)
 {
     constexpr unsigned long MIN_GIGABITS = 10;

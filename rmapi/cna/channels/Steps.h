@@ -22,9 +22,8 @@ struct PortTags {
 // ports of the adapter. A port whose speed cannot be read is ignored.
 RM_STATUS checkPortSpeedsAllowChannels(const TagList& ports);
 
-// Like PortTags, but the constructor also reads the channel modes of the adapter. `status` is
-// RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter does not support channels, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if
-// the service reports no channel mode for the adapter.
+// Like PortTags, but also reads the channel modes of the adapter. `status` is RM_STATUS_ERROR_HW_NOT_SUPPORTED if the
+// adapter does not support channels, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the service reports no channel mode.
 struct PortWithModes : PortTags {
     explicit PortWithModes(HBA_NAME function);
 

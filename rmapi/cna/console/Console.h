@@ -1,13 +1,12 @@
-// The test console for converged adapters. A maintenance tool uses it to run single operations of the management
-// service. Each command has a number, and prints its results to standard output. The first argument of most commands is
-// a tag: the number of a node in the tree of the management service. The commands 1 to 12 list these tags.
+// A maintenance tool uses this test console to run single operations of the management service. Most commands expect a
+// tag as their first argument: the number of a node in the tree of the service. The commands 1 to 12 list these tags.
 #pragma once
 
 #include "RmTypes.h"
 
-// Runs a command with up to six arguments. A null argument is the same as an empty text. A number is decimal, or
-// hexadecimal if it begins with "0x". `board` is ignored. Returns RM_STATUS_ERROR_INVALID_ARG if there is no such
-// command, and otherwise the status of the operation.
+// Runs a command, which prints its results to standard output. A null argument is the same as an empty text. Numbers
+// are decimal, or hexadecimal after "0x". `board` is ignored. Returns RM_STATUS_ERROR_INVALID_ARG for an unknown
+// command.
 RM_API RM_STATUS CRM_MalTest(int board, uint32_t command, const char* first, const char* second, const char* third,
                              const char* fourth, const char* fifth, const char* sixth);
 

@@ -22,8 +22,8 @@ struct Field {
 };
 using Fields = std::initializer_list<Field>;
 
-// These macros create a Field for a member of a record. MEMBERS does the same for several members. WITH_ASTERISK adds
-// "*" to the name, which shows that a command can set this member. SHOWN_AS formats a number, for example with "0x%x".
+// These macros create a Field for one member of a record; MEMBERS creates several. WITH_ASTERISK marks a member that a
+// command can set. SHOWN_AS formats a number, for example with "0x%x".
 // clang-format off
 #define WITH_ASTERISK(record, member) {#member "*", (record)->member}
 #define SHOWN_AS(format, record, member) {#member, formatText(format, (record)->member)}
@@ -58,8 +58,8 @@ RM_STATUS checkEntrySelector(int32_t selector, uint32_t count);
 
 // ---- Setting members by their names
 
-// A member of a record that a command can set. `set` parses a text and stores the value in the member. Numbers must be
-// decimal. A text that is too long is cut. For an invalid address, `set` returns RM_STATUS_ERROR_PARAM_VALUE.
+// A member of a record that a command can set. `set` accepts only decimal numbers, cuts texts that are too long, and
+// returns RM_STATUS_ERROR_PARAM_VALUE for an invalid address.
 struct SettableMember {
     SettableMember(const char* name, int32_t& number);
     SettableMember(const char* name, uint8_t (&address)[4]);

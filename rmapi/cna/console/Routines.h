@@ -1,11 +1,10 @@
-// The routines that carry out the console commands. The Get routines read settings and print them. If a setting cannot
-// be read, they print nothing. The Set routines change one setting.
+// The routines that carry out the console commands. The Get routines print settings, or nothing if a setting cannot be
+// read. The Set routines change one setting.
 //
 // These parameters have the same meaning in all routines:
 // - `tag` is the tag of a node.
 // - `selector` is the index of an entry, or -1 for all entries.
-// - `name` is the name of the setting to change. The Get routines print "*" after the names of these settings. For any
-//   other name, a routine returns RM_STATUS_ERROR_BAD_PARAMETER_NAME.
+// - `name` is the setting to change. The Get routines print "*" after such a name.
 #pragma once
 
 #include "rmapi/cna/channels/MalProfiles.h"

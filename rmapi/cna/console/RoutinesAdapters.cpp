@@ -111,8 +111,8 @@ RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
         .print();
 }
 
-// Prints one entry of the event log, or all entries. The service does not report how many entries there are. So if all
-// entries are printed, the function stops when an entry cannot be read, and returns this failure.
+// The service does not report how many entries the event log has. So a listing of all entries stops at the first failed
+// read, and returns its status.
 RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
 {
     const char* title = "Event Log\n";

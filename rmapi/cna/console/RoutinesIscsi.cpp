@@ -57,9 +57,8 @@ RM_STATUS MALTST_SetTargetLoginOpt(int32_t tag, const char* name, const char* va
     return setLoginOption(MAL_SetTargetLoginOptions, tag, name, value);
 }
 
-// Stores an authentication method and its four items. `items` contains, separated by commas, the CHAP name and the
-// secret of the initiator, and then the CHAP name and the secret of the target. Returns false if an item is empty or
-// missing. The method "None" needs no items.
+// `items` contains, separated by commas, the CHAP name and the secret of the initiator, and then those of the target.
+// Returns false if an item is empty or missing. The method "None" needs no items.
 static bool parseAuthentication(MAL_AuthOptions& auth, const char* method, std::string_view items)
 {
     copyText(auth.AuthenticationMethod, method);

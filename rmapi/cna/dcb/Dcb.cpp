@@ -14,8 +14,8 @@ RM_STATUS RIZ_CNA_GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, u
     return RizGetCNAPortDiscoConfigTags(function, adapter, port);
 }
 
-// Finds the tags of a function and of its adapter. For an iSCSI function, also finds the tag of one of its initiators:
-// `initiatorIndex` selects the initiator, and then receives the number of initiators.
+// Finds the tags of a function and of its adapter. For an iSCSI function, also finds the tag of the initiator
+// `initiatorIndex`, which then receives the number of initiators.
 RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
                           uint32_t* initiatorIndex)
 {

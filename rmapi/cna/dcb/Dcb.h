@@ -1,11 +1,11 @@
-// Reads and changes the settings of local converged ports for data centre bridging (DCB), with the records of the
-// public API. Unless a comment says something else, the functions return
+// Reads and changes the data centre bridging (DCB) settings of local converged ports. Unless a comment says something
+// else, the functions return
 // - RM_STATUS_ERROR_NULL_BUFFER if the record is null;
 // - RM_STATUS_ERROR_WWN_FORMAT if there is no such port;
-// - RM_STATUS_ERROR_NOT_SUPPORTED if the port is not a port of a converged adapter;
+// - RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
 // - otherwise the status of the management service, which also checks the values.
 //
-// A failed write is not rolled back. So after a failure, a port can be without priority groups or applications.
+// A failed write is not rolled back. It can leave a port without priority groups or applications.
 #pragma once
 
 #include "RmDcb.h"
@@ -32,14 +32,9 @@ RM_API RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx);
 // If `dcbx->DCBXState` is 1 (enabled), also enables the negotiation of priority groups and applications.
 RM_API RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx);
 
-// The parameter `selector` is a value of RM_CeeSelector. All functions support CEE_OPERATIONAL and CEE_ADMINISTERED.
-// Only RIZ_CNA_GetQCNSetting() also supports CEE_THIRD, the values of the link partner. If the selector is not
-// supported,
-// - RIZ_CNA_GetPFC() returns RM_STATUS_ERROR_INVALID_ARG and clears `pfc`;
-// - RIZ_CNA_GetPGPriorityBitmaps() returns RM_STATUS_ERROR_INVALID_ARG;
-// - RIZ_CNA_GetPGBandwidth() returns RM_STATUS_ERROR_INVALID_ARG for CEE_THIRD, and otherwise
-//   RM_STATUS_ERROR_PARAM_VALUE;
-// - all other functions return RM_STATUS_ERROR_PARAM_VALUE.
+// `selector` is a value of RM_CeeSelector. Only RIZ_CNA_GetQCNSetting() supports CEE_THIRD, the values of the link
+// partner. For an unsupported selector, the functions return RM_STATUS_ERROR_INVALID_ARG or
+// RM_STATUS_ERROR_PARAM_VALUE, and RIZ_CNA_GetPFC() also clears `pfc`.
 RM_API RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector);
 // Writes `pfc->PriorityBitMap`. Also sets the three flags enabled, willing and advertise of the port to the value of
 // `pfc->feature.bEnabled`.
@@ -57,14 +52,12 @@ RM_API RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, u
 RM_API RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups);
 
 RM_API RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector);
-// Replaces all applications of the port. Also sets the flags enabled, willing and advertise of the port to 1. Both
-// versions of RoCE always get the same priorities: if `tlv` contains both, the function first copies the priorities of
-// version 1 to the entry for version 2, so that the caller also sees them.
+// Replaces all applications of the port, and sets its flags enabled, willing and advertise to 1. Both versions of RoCE
+// always get the same priorities: the entry for version 2 in `tlv` receives those of version 1.
 RM_API RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv);
 
-// The next three functions read or write several kinds of settings. If one kind fails, they still read or write the
-// other kinds, and then return the last failure. But RIZ_CNA_GetCEEParams() stops if RIZ_CNA_GetDcbxPortVars() returns
-// RM_STATUS_ERROR_NO_DCB.
+// The next three functions continue after a failure, and return the last one. But RIZ_CNA_GetCEEParams() stops if the
+// port does not support DCB.
 RM_API RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params);
 RM_API RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params);
 RM_API RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params);

@@ -1,10 +1,9 @@
 // Reads and writes priority groups.
 //
 // The management service changes only one group at a time. It refuses a change if a priority would then be in two
-// groups, or if all groups together would have more than 100 percent of the bandwidth. So each write has two parts: it
-// first clears the priorities or bandwidths of all groups, and then sets the new ones. A failure of the first part is
-// ignored, because it only matters if the new values conflict with the old ones. In this case, the service also refuses
-// the second part.
+// groups, or if the bandwidths would exceed 100 percent together. So each write first clears the priorities or
+// bandwidths of all groups. If this fails, the failure is ignored: the service also refuses the new values if they
+// conflict with the old ones.
 #include <algorithm>
 
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -52,9 +51,8 @@ struct GroupsReadFromPort : MalPgProps {
         printMALGetProp(title, status, this);
     }
 
-    // Returns the settings of the administrator. The caller changes some of them, and writes all of them again. If the
-    // priorities of group 15 are 0, the function replaces them by MAL_UNCHANGED, because 0 can also mean that they
-    // could not be read.
+    // Returns the settings of the administrator, to be changed and written again. If the priorities of group 15 are 0,
+    // they become MAL_UNCHANGED, because 0 can also mean that they could not be read.
     MalPgAdminProps copyAdminSettings() const
     {
         MalPgAdminProps settings = admin;
@@ -103,10 +101,9 @@ RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t select
                                               /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
 
-// Adapters of the second generation always work with two groups, whatever was negotiated. One group has the priorities
-// of the first application, and the other group has all other priorities. This function fills these two groups.
-// `priorities` contains the priorities of the first application. If the service reports no group with exactly these
-// priorities, the function returns false and changes nothing.
+// Adapters of the second generation always use two groups, whatever was negotiated: one group with the priorities of
+// the first application (`priorities`), and one with all other priorities. Fills these two groups. Returns false if the
+// service reports no group with exactly `priorities`.
 static bool fillBothGroups(const GroupsReadFromPort& current, int32_t priorities, CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
@@ -173,8 +170,8 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     const auto& selectedGroups = selector == CEE_ADMINISTERED ? current.admin.groups : current.operational.groups;
     const auto usedGroupCount = std::ranges::count_if(
         selectedGroups, [](int32_t priorities) { return priorities != 0; }, PRIORITIES);
-    // RizIsBC2() returns 1 for an adapter of the second generation ("Bandcore 2"). If the service does not report two
-    // groups for such an adapter, fill the two groups with which the adapter really works.
+    // An adapter of the second generation ("Bandcore 2") always uses two groups, even if the service reports another
+    // number.
     if (selector == CEE_OPERATIONAL && usesDcbx && usedGroupCount != SECOND_GENERATION_GROUPS && RizIsBC2(port)) {
         bool isFilled = false;
         if (const RM_STATUS failed = fillGroupsOfSecondGenerationAdapter(current, *groups, isFilled))
@@ -208,10 +205,8 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
         return current.status;
     MalPgAdminProps cleared{}, wanted = current.copyAdminSettings();
 
-    // First clear the priorities of the groups 0 to 7. Otherwise a priority could be in two groups while the groups are
-    // written. A failure is only logged.
-    //
-    // Clear group 15 only if its new or present priorities are known, so that they can be written below.
+    // First clear the groups 0 to 7 (see the beginning of this file). Clear group 15 only if its new or present
+    // priorities are known, so that they can be written below.
     const bool areGroup15PrioritiesKnown = callerSetsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = areGroup15PrioritiesKnown ? 0 : MAL_UNCHANGED;
     setFieldOfAllPriorityGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
@@ -251,9 +246,7 @@ RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
     const GroupsReadFromPort current(port, /* only checked for null */ shares, READ_BEFORE_WRITE_TITLE);
     if (current.status)
         return current.status;
-    // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written. The
-    // status of this step is ignored: if the old bandwidths are still set and prevent the new ones, the second write
-    // returns a failure.
+    // First clear all bandwidths. The beginning of this file explains why, and why a failure is ignored.
     MalPgAdminProps wanted = current.copyAdminSettings();
     setFieldOfAllPriorityGroups(wanted, BANDWIDTH, 0);
     writeBandwidths(current.tag, wanted);
@@ -267,9 +260,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, groups, tag))
         return failed;
     const int32_t group15Priorities = getWritablePrioritiesOfGroup15(port, groups->PG15PriorityMembership);
-    // MAL_SetPGPriorities() writes the priorities and the bandwidths of all groups, one group after the other. First
-    // clear both. Otherwise the service could refuse a group, because another group still has its priorities or its
-    // bandwidth. A failure of this step is only logged.
+    // MAL_SetPGPriorities() also writes the bandwidths. First clear all groups (see the beginning of this file).
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);
 

@@ -6,9 +6,8 @@
 
 namespace {
 
-// A feature has two nodes: one with the settings of the administrator, and one with the operational settings. The
-// constructor finds both nodes. If one node is missing, status() returns a failure. The callers then read and write
-// nothing.
+// The two nodes of a feature: one has the settings of the administrator, and the other the operational settings.
+// status() returns a failure if a node is missing.
 struct FeatureNodes {
     FeatureNodes(int32_t port, const char* feature, const char* adminName, const char* operationalName)
         : parent(MalNode(port) / "DCBX" / feature),
@@ -222,8 +221,8 @@ static RM_STATUS readPresentValueIfUnchanged(const MalNode& group, MalPropertyKi
     return readProperties(group, {{kind, {{property, value}}}});
 }
 
-// Writes the priorities and the bandwidth of a group. The action of the service always sets both values. So if a value
-// must not change, the function reads its present value and sends it again.
+// Writes the priorities and the bandwidth of a group. The service always sets both values, so a value that must not
+// change is read and sent again.
 static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
 {
     if (const RM_STATUS failed =
@@ -248,8 +247,8 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     const bool hasGroup15 = property.status() == RM_STATUS_OK, needsGroup15 = groups->PG15PriorityMembership != 0;
     if (!hasGroup15 && !needsGroup15)
         return RM_STATUS_OK;
-    // If the caller needs group 15, but the port does not have it, set() returns the failure of find(). The service
-    // expects a decimal number here, although it returns this property as a hexadecimal number.
+    // If group 15 is missing, set() returns the failure of find(). The service expects a decimal number, although it
+    // returns a hexadecimal one.
     return nodes.admin.set(property, std::to_string(groups->PG15PriorityMembership));
 }
 

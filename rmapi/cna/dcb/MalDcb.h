@@ -1,9 +1,8 @@
-// Reads and writes the settings for data centre bridging (DCB) in the management service. The parameter `port` is the
-// tag of a port's configuration node.
+// Reads and writes the settings for data centre bridging (DCB) in the management service. `port` is the tag of a port's
+// configuration node.
 //
-// All flags are values of MalState. When settings are written, a flag, bitmap or bandwidth with the value MAL_UNCHANGED
-// is not written. The functions return RM_STATUS_ERROR_PARAM_VALUE for an invalid flag. They do not roll back values
-// that they have already written.
+// All flags are values of MalState. A flag, bitmap or bandwidth with the value MAL_UNCHANGED is not written. After a
+// failure, earlier writes are not rolled back.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"

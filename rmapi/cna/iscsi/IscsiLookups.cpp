@@ -37,7 +37,6 @@ bool iSCSI_IsDrussel(HBA_NAME function)
     return hasFeature(function, FEATURE_CNA_ISCSI);
 }
 
-// Finds the tags of the nodes that belong to an iSCSI function. The management service uses a tag to identify a node.
 // Callers identify the function by its MAC address, so RM_STATUS_ERROR_ILLEGAL_MAC means that there is no such
 // function.
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
@@ -115,8 +114,8 @@ RM_STATUS iSCSI_isTargetConnected(int32_t, uint8_t*)
 
 using Qualifiers = std::bitset<65536>;  // an ISID qualifier is a number of 16 bits
 
-// Sets the bits of the ISID qualifiers that a function uses for its sessions with the target. Returns RM_STATUS_OK and
-// sets no bit if the function is not an iSCSI function, or does not have this target.
+// Marks the ISID qualifiers that the function's sessions with the target use. Returns RM_STATUS_OK if the function has
+// no such target, or is not an iSCSI function.
 static RM_STATUS markUsedIsidQualifiers(HBA_NAME function, const char* targetName, Qualifiers& inUse)
 {
     const bool isIscsiFunction = iSCSI_IsDrussel(function);
@@ -154,8 +153,8 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
     std::vector<uint32_t> boards;
     if (const RM_STATUS failed = listBoards(boards))
         return failed;
-    // The search ends at the first board whose sessions cannot be read. This is not reported as a failure, so the
-    // result may be a qualifier that a session of the remaining boards already uses.
+    // The search ends, but does not fail, at the first board whose sessions cannot be read. A session of a later board
+    // may already use the result.
     Qualifiers inUse;
     for (const uint32_t board : boards) {
         HBA_NAME function;
@@ -206,9 +205,8 @@ RM_STATUS iSCSI_validate_InitName(const char* name)
     return checked.find_first_not_of(ALLOWED) == checked.npos ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// The last four digits of the text contain the addressing method (2 bits) and the number of the LUN (14 bits), with the
-// low byte first. For example, the text "0000000000004101" ends with the bytes 0x41 and 0x01. Their value is 0x0141, so
-// this is LUN 321.
+// The last four digits contain the addressing method (2 bits) and the number of the LUN (14 bits), with the low byte
+// first. For example, "0000000000004101" ends with the value 0x0141, which is LUN 321.
 uint32_t iSCSI_LunStrToLunNum(const char* text)
 {
     constexpr size_t TEXT_LENGTH = 16, NUMBER_DIGITS = 4;

@@ -5,9 +5,8 @@
 #include "rmapi/cna/iscsi/MalTargets.h"
 
 void iSCSI_CopyFromMal_IPv6Address(RM_IP_INFO* to, const uint8_t address[16], uint16_t port);
-// Copies the id of a connection, and its addresses if they are IPv6 addresses. All other members keep their values,
-// because the functions that would copy them are not supported. One of them is iSCSI_CopyFromMal_IPAddress(), which
-// would copy IPv4 addresses.
+// Copies only the id of a connection, and its addresses if they are IPv6 addresses. The functions for the other members
+// are not supported.
 void iSCSI_CopyFromMal_Connection(RM_IscsiConnection* to, const MAL_Connection* from);
 
 // The following functions do nothing, because the calls that would need them are not supported (see Iscsi.h).

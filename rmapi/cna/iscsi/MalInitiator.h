@@ -1,15 +1,14 @@
-// Reads and writes the settings of an iSCSI function in the management service. The tree of the service has two nodes
-// for each iSCSI function: the physical function, and the initiator (which the service calls the logical HBA). This
-// file also contains the login options, which initiators, discovery portals and targets have.
+// Reads and writes the settings of an iSCSI function in the management service. Each iSCSI function has two nodes: the
+// physical function, and the initiator, which the service calls the logical HBA.
 #pragma once
 
 #include "rmapi/cna/mal/MalFunction.h"
 
 // When these options are written, an empty text means "keep the present value". AuthenticationMethod must not be empty.
 //
-// The CHAP names and secrets are named after the side that checks them, and not after the side that sends them. With
-// one-way CHAP, only the initiator proves its identity to the target, with TargetCHAPName and TargetSecret. With mutual
-// CHAP, the target also proves its identity to the initiator, with InitiatorCHAPName and InitiatorSecret.
+// The CHAP names and secrets are named after the side that checks them. With one-way CHAP, the initiator proves its
+// identity with TargetCHAPName and TargetSecret. With mutual CHAP, the target also proves its identity, with
+// InitiatorCHAPName and InitiatorSecret.
 struct MAL_AuthOptions {
     char AuthenticationMethod[256];  // "None", "One-Way CHAP" or "Mutual CHAP"
     char InitiatorCHAPName[256];
@@ -132,15 +131,14 @@ RM_API RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_Init
 // Reads the options of an initiator, a discovery portal or a target. `prefix` is the first part of the node's name:
 // "Initiator", "InitiatorDefault", "SendTargetPortal" or "Target".
 RM_API RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options);
-// The next three functions write all options that are not empty. If the service refuses an option, they still write the
-// other options, and then return the first failure. A refusal of InitialR2T is an exception: these functions do not
-// report it. The reason is not known.
+// The next three functions write all options that are not empty. They continue after a refusal, and return the first
+// failure. They ignore a refusal of InitialR2T. The reason is not known.
 RM_API RM_STATUS MAL_SetiSCSILoginOptions(int32_t initiator, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalLoginOptions(int32_t portal, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetTargetLoginOptions(int32_t target, const MAL_LoginOptions* options);
 
-// The next three functions return RM_STATUS_ERROR_PARAM_VALUE if the method is unknown, or if the length of a secret is
-// wrong. A new secret must have 12 to 16 characters. An empty text keeps the present secret.
+// The next three functions return RM_STATUS_ERROR_PARAM_VALUE if the method is unknown, or if a new secret does not
+// have 12 to 16 characters. An empty text keeps the present secret.
 RM_API RM_STATUS MAL_SetiSCSIAuthOptions(int32_t initiator, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalAuthOptions(int32_t portal, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetTargetAuthOptions(int32_t target, const MAL_AuthOptions* options);

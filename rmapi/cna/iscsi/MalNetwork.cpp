@@ -22,8 +22,8 @@ RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress
     return readProperties(node, {{MAL_IPV6S, {{property, address.v6}}}});
 }
 
-// Reads a table of the service into `entries`. Each entry is a child node of `table` with the type `type`, and
-// `readEntry` reads one entry. Reads at most `capacity` entries. Sets `count` only if all these entries can be read.
+// Reads the child nodes of `table` with the type `type` into `entries`, at most `capacity`. Sets `count` only if all
+// these nodes can be read.
 template <typename Entry, typename ReadEntry>
 static RM_STATUS readEntries(const MalNode& table, const char* type, size_t capacity, uint32_t* count, Entry* entries,
                              ReadEntry readEntry)
@@ -190,8 +190,8 @@ RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
 
 RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 {
-    // The record can contain an IPv4 and an IPv6 address. `flags` selects the address that is sent. But the check also
-    // accepts a record that only contains the other address. The reason for this is not known.
+    // The check also accepts a record that only contains the address that `flags` does not select. The reason for this
+    // is not known.
     const bool hasAddress = isValidIpAddress(server->address.v4) || isValidIpv6Address(server->address.v6.bytes);
     return MalAction(findIsnsNode(function), "ConfigureiSNSServer")
         .require(hasAddress && server->PortNumber != MAL_NOT_GIVEN)

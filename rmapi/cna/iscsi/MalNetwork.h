@@ -1,6 +1,5 @@
 // Reads and writes the IP settings of an iSCSI function in the management service: addresses, ARP and route tables, and
-// iSNS servers. The parameter `function` is the tag of the function's node in the tree of the service. For iSNS, it is
-// the tag of the initiator's node.
+// iSNS servers. `function` is the tag of the function's node, or of the initiator's node for iSNS.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"
@@ -73,15 +72,14 @@ RM_API RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config);
 // and does not roll back the earlier changes. Returns
 // - RM_STATUS_ERROR_DHCP_NO_ADDRESS if DHCP is enabled, but no DHCP server has assigned an address;
 // - RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet, or DHCPEnabled is invalid;
-// - RM_STATUS_ERROR_BAD_PARAMETER_NAME if `config` requests no change. The IPv6 mode (AutoAssign) does not count as a
-//   change. So a call that only changes this mode returns this status, although the mode has been changed.
+// - RM_STATUS_ERROR_BAD_PARAMETER_NAME if `config` requests no change, and also after a change of only the IPv6 mode
+//   (AutoAssign).
 RM_API RM_STATUS MAL_SetTcpIpConfig(int32_t function, const MAL_TcpIpConfig* config);
 // If DHCP is enabled, disables it and enables it again, so that the iSCSI function requests a new address.
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tcpIp);
 
-// The functions that ping an address or add an entry return RM_STATUS_ERROR_INVALID_ARG if an address is missing, which
-// means that its bits are all 0 or all 1. The functions that delete an entry take its tag, and return
-// RM_STATUS_ERROR_PARAM_VALUE if there is no such entry.
+// The functions that ping an address or add an entry return RM_STATUS_ERROR_INVALID_ARG for an address whose bits are
+// all 0 or all 1. The functions that delete an entry take its tag.
 RM_API RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4]);
 RM_API RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16]);
 

@@ -39,9 +39,8 @@ RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
 
 // ---- DHCP
 
-// Checks whether a DHCP server has assigned an address. The action "DHCPEnable" succeeds even if no DHCP server
-// replies, but then the service records the code NO_ADDRESS_ASSIGNED. Call checkDhcpHasAssignedAddress() directly after
-// this action, because a later call can replace the code.
+// The action "DHCPEnable" succeeds even if no DHCP server replies, but the service records NO_ADDRESS_ASSIGNED. Call
+// this function directly after the action, because a later call can replace this code.
 static RM_STATUS checkDhcpHasAssignedAddress()
 {
     constexpr int32_t NO_ADDRESS_ASSIGNED = 33;
@@ -124,8 +123,8 @@ struct ActionValue {
     const char* defaultText = "";  // what is sent if the property has no value
 };
 
-// Appends one text for each value to `arguments`: the new text if the caller wants to change the value, and otherwise
-// the present text, which is read from `node`. If the property has no value yet, appends the default text.
+// Appends one text for each value to `arguments`: the new text if the caller wants a change, and otherwise the present
+// text from `node`, or the default text if there is none.
 RM_STATUS appendValuesAndReadMissingOnes(const MalNode& node, std::initializer_list<ActionValue> values,
                                          MalArguments& arguments)
 {
@@ -162,10 +161,8 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
         .convertFailureStatus(node.set(property, text));
 }
 
-// Changes the VLAN. If DHCP is enabled, the present address comes from a DHCP server in the old VLAN, and is not valid
-// in the new VLAN. Therefore Int_MAL_ToggleDHCP() disables DHCP and enables it again, which makes the iSCSI function
-// request a new address. It does nothing if DHCP is disabled. This step is not needed if the caller also changes DHCP,
-// because enableOrDisableDhcp() runs next.
+// Changes the VLAN. An address from a DHCP server is not valid in the new VLAN, so Int_MAL_ToggleDHCP() requests a new
+// one. This is not needed if the caller also changes DHCP, because enableOrDisableDhcp() runs next.
 RM_STATUS TcpIpChange::runVlanActionAndRenewDhcpAddress(const char* action, const MalArguments& arguments)
 {
     const RM_STATUS status = runAction(m_tcpIp, action, arguments);
@@ -229,9 +226,8 @@ RM_STATUS TcpIpChange::changeGateway()
 
 RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
 {
-    // The action "ConfigureIPAddress" always sets the address and the mask. If the caller only changes one of them, and
-    // the other one is not set yet ("0.0.0.0"), the action receives one of these defaults. DEFAULT_ADDRESS is a
-    // link-local address.
+    // The action "ConfigureIPAddress" always sets the address and the mask. These defaults replace a missing value.
+    // DEFAULT_ADDRESS is a link-local address.
     constexpr char DEFAULT_ADDRESS[] = "169.254.1.109", DEFAULT_MASK[] = "255.255.255.0";
     const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
         return ActionValue{.property = property,
@@ -250,9 +246,8 @@ RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
 
-// Selects whether IPv6 addresses are assigned automatically. AutoAssign has no value for "do not change", so this step
-// writes the setting in each call. Therefore the step does not count as a change that the caller has requested: it does
-// not use runAction(), which sets m_hasChange.
+// AutoAssign has no value for "do not change", so each call writes this setting. It must not count as a requested
+// change. Therefore this step does not use runAction().
 RM_STATUS TcpIpChange::enableOrDisableIpv6AutoAssignment()
 {
     if (!m_wanted.Ipv6Available)

@@ -1,8 +1,8 @@
 // Reads and writes the discovery portals, targets, sessions and LUNs of an iSCSI initiator in the management service. A
 // discovery portal (SendTargets portal) is an address that lists the targets of a storage system.
 //
-// In each record, the member `flags` contains MAL_IPV6 if the addresses of the record are IPv6 addresses. The functions
-// that delete an entry take the tag of this entry, and return RM_STATUS_ERROR_PARAM_VALUE if no entry has this tag.
+// In each record, `flags` contains MAL_IPV6 if the addresses are IPv6 addresses. The functions that delete an entry
+// take its tag.
 #pragma once
 
 #include "rmapi/cna/iscsi/MalInitiator.h"
@@ -78,8 +78,8 @@ RM_API RM_STATUS MAL_GetGroup_TargetPortal(int32_t portal, MAL_TargetPortal* ent
 RM_API RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* properties);
 RM_API RM_STATUS MAL_SetTargetProperties(int32_t target, const int32_t* eto);
 // The next three functions return RM_STATUS_ERROR_PARAM_VALUE if a value is missing or the target does not exist, and
-// RM_STATUS_ERROR_DUPLICATE if the target or portal already exists. If the management service refuses the request for
-// another reason, MAL_AddTarget() and MAL_DelTarget() return a number of the service, which is not an RM_STATUS.
+// RM_STATUS_ERROR_DUPLICATE if the target or portal already exists. On other failures, MAL_AddTarget() and
+// MAL_DelTarget() return a number of the service, which is not an RM_STATUS.
 RM_API RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request);
 RM_API RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target);
 RM_API RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal);
@@ -142,8 +142,8 @@ struct MAL_SessionProperties {
     int32_t Persistent;  // a value of MalState
 };
 
-// The management service chooses each value that the caller does not specify. A value is not specified if it is an
-// empty name, an address whose bits are all 0, or the number MAL_NOT_GIVEN.
+// The service chooses each value that is not specified: an empty name, an address whose bits are all 0, or the number
+// MAL_NOT_GIVEN.
 struct MAL_LoginRequest {
     MAL_IpAddress address;
     int32_t PortNumber;

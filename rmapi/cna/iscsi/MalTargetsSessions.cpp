@@ -86,8 +86,8 @@ RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Con
 // further nodes below this one, for example in "SessionNegotiatedLoginOptions".
 RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
-    // Each member receives the property that has the same name. readProperties() stops after the first line that
-    // contains a failure. ISID has its own line, so it is not read if ISIDQualifier cannot be read.
+    // readProperties() stops after the first line that contains a failure. So ISID is not read if ISIDQualifier cannot
+    // be read.
     return readProperties(MalNode(session),
                           {{MAL_TEXTS, {MEMBERS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
                            {MAL_INTEGERS, {MEMBERS(properties, SessionTSIH)}},

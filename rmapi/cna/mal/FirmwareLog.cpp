@@ -108,9 +108,8 @@ static uint32_t upperCaseAndCountValidDestinations(EventLogModuleConfig& module,
     return count;
 }
 
-// Checks the log settings of a firmware module. They are valid if the module has a name, the first destination is
-// known, and the masks are valid. A later destination may be unknown, because SetBcEventLogConfigDataModule() ignores
-// it. `maskMode` is an EventLogMaskMode. Also changes the names of the destinations to upper case.
+// Checks the log settings of a firmware module, and changes the names of its destinations to upper case. Only the first
+// destination must be known, because SetBcEventLogConfigDataModule() ignores later destinations that are unknown.
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
     // The count is also 0 if the module has no name, or one of its masks is not valid.

@@ -1,6 +1,5 @@
-// Configures the log that the firmware of a converged controller writes, and saves logs and dumps to files. The
-// functions use the records and trace levels of RmDiag.h, and convert them to those of the management service (see
-// MalLogging.h). In their names, "Bc" stands for "Bandcore", which is the service's name for a controller.
+// Configures the log that the firmware of a converged controller writes, and saves logs and dumps to files. The records
+// and trace levels are those of RmDiag.h. "Bc" stands for "Bandcore", the service's name for a controller.
 #pragma once
 
 #include <cstdio>
@@ -19,14 +18,12 @@ enum SnapshotMode { SNAPSHOT_FLASH = 0, SNAPSHOT_RAM = 1, SNAPSHOT_DDR = 2 };
 // trace level.
 RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* config, int maskMode);
 // The next two functions check the settings in `module`, and change the names of its destinations to upper case. They
-// return RM_STATUS_ERROR_PARAM_VALUE if the settings are not valid. ValidateConfigDataModule() also sets `valid` to 1
-// or 0. SetBcEventLogConfigDataModule() also writes the settings, and returns RM_STATUS_ERROR for an unknown trace
-// level.
+// return RM_STATUS_ERROR_PARAM_VALUE if the settings are not valid. SetBcEventLogConfigDataModule() also writes the
+// settings, and returns RM_STATUS_ERROR for an unknown trace level.
 RM_STATUS ValidateConfigDataModule(int32_t controller, EventLogModuleConfig* module, int* valid, int maskMode);
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode);
-// Sets the trace level of all modules. Level 1 switches their logs off. The flags select the destinations of the logs
-// (see RM_Set_BC_EventLogTraceLevel()). Returns RM_STATUS_ERROR_PARAM_VALUE if all four flags are 0, and
-// RM_STATUS_ERROR for an unknown level.
+// Sets the trace level of all modules. Level 1 switches their logs off. RM_Set_BC_EventLogTraceLevel() explains the
+// flags. Returns RM_STATUS_ERROR_PARAM_VALUE if all flags are 0, and RM_STATUS_ERROR for an unknown level.
 RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int uart, int ram, int nvram, int tftp);
 RM_STATUS SetBcDefaultLoggingConfig(int32_t controller);
 

@@ -45,8 +45,8 @@ namespace {
 constexpr int PARAMETERS_SHOWN = 5;  // the trace contains only the first five parameters of an action
 constexpr uint32_t PROPERTY_VALUE = 1u << PARAMETERS_SHOWN;
 
-// The properties and actions that contain secrets. The bits of `hiddenPartsMask` say what the trace must hide:
-// PROPERTY_VALUE stands for the value of a property, and bit n for parameter n of an action (the first parameter is 0).
+// The trace must hide these secrets. In `hiddenPartsMask`, PROPERTY_VALUE stands for the value of a property, and bit n
+// for parameter n of an action (the first parameter is 0).
 constexpr struct {
     std::string_view name;
     uint32_t hiddenPartsMask;
@@ -82,10 +82,8 @@ SecretTags secretTags;
 
 // ---- Traces
 
-// Collects the trace of one call, and writes it to the log. A trace that is too long is cut.
-//
-// Most calls end their trace with finish(), which adds the result and writes the trace. If the trace contains something
-// else than the result of one call, the caller adds all its parts, and then calls write().
+// Collects the trace of one call, and cuts it if it is too long. To write the trace to the log, call finish(), which
+// adds the result of the call, or write().
 class Trace {
 public:
     Trace& add(const char* format, ...) __attribute__((format(printf, 2, 3)))
@@ -153,8 +151,8 @@ private:
 
 // ---- Convert the service's status to a status of the library
 //
-// After a failure, the service can report a code and a text with more details. The functions with "traceFailureDetails"
-// in their names write these details to the log, in a trace of their own.
+// After a failure, the functions whose names begin with "traceFailure" also log the code and the text that the service
+// has recorded.
 
 // Returns `status` unchanged. Only writes details to the trace if `status` is a failure.
 RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
@@ -261,8 +259,7 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
     return traceFailureAndConvertToRmStatus(status, otherFailure);
 }
 
-// Runs an action, and then reads the code and the text that the service has recorded for this action ("with status").
-// Returns only the status of the action. If the code and the text cannot be read, this is written to the log.
+// Returns only the status of the action, even if the code and the text cannot be read.
 RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                     MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {

@@ -1,11 +1,10 @@
-// The calls to the management service of converged adapters. The service offers a tree of nodes. Each node has
-// properties and actions. A tag is the service's number for a node, a property or an action. In names and in the log,
-// DIZA stands for this service.
+// The calls to the management service of converged adapters, called DIZA in names and logs. The service offers a tree
+// of nodes with properties and actions. A tag is the service's number for a node, a property or an action.
 //
 // The service does not exist on Linux, so these calls fail, mostly with RM_STATUS_ERROR_MAL. Tests provide a simulated
 // service with setMalService().
 //
-// Each call can write a trace to the log. In the trace, secrets are replaced by asterisks.
+// In the traces of these calls, secrets are replaced by asterisks.
 #pragma once
 
 #include "RmTypes.h"
@@ -52,9 +51,8 @@ enum MalServiceStatus : uint32_t {
 // lookup fails, even if the reason is a busy adapter.
 RM_API RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int kind);
 
-// Lists the numbers of the child nodes of a type: 0 and 4, for example, for the nodes "LUN0" and "LUN4". `count` is the
-// capacity of `instances` before the call, and the number of child nodes afterwards. Returns RM_STATUS_ERROR_MAL on any
-// failure.
+// Lists the numbers of the child nodes of a type, for example 0 and 4 for "LUN0" and "LUN4". `count` is the capacity of
+// `instances` before the call, and the number of child nodes afterwards. Returns RM_STATUS_ERROR_MAL on any failure.
 RM_API RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
 
 // The next three functions return RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and RM_STATUS_ERROR_MAL on other
@@ -69,8 +67,7 @@ RM_API RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionP
                                int32_t keepServiceStatus);
 
 // Runs an action, and then reads the code and the text that the service has recorded for it. `code` is MAL_NO_CODE if
-// the code and the text cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and otherwise the
-// service's own status.
+// they cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and otherwise the service's own status.
 RM_API RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                            MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE]);
 
@@ -90,9 +87,8 @@ RM_API RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[2
 // Stops the service. Returns RM_STATUS_ERROR_MAL if this fails.
 RM_API RM_STATUS MAL_DIZA_Exit();
 
-// These functions lock and unlock a mutex for programs outside this library. A thread can hold the mutex during several
-// calls to the service, to keep out other threads that also lock it. The library itself never locks it. The functions
-// return 0, or an error number such as EINVAL.
+// Programs outside this library can lock this mutex during several calls to the service. The library itself never locks
+// it. The functions return 0, or an error number such as EINVAL.
 RM_API int MAL_EnterCriticalSection();
 RM_API int MAL_LeaveCriticalSection();
 

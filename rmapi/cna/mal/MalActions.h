@@ -1,5 +1,5 @@
 // Runs the actions of the management service. An action belongs to a node and has up to six parameters. If an action
-// fails, the service records a code with more details. A MalFailureRule converts this code to a status of the library:
+// fails, a MalFailureRule converts the code that the service has recorded to a status of the library:
 //
 //     return MalAction(MalNode(initiator) / "Discovery", "AddSendTargetPortal")
 //         .run({formatIpAddress(address, flags), port}, {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
@@ -26,8 +26,8 @@ struct MalArgument {
 };
 using MalArguments = std::vector<MalArgument>;
 
-// Returns an argument that tells the service that a parameter is omitted. Do not simply leave out the last arguments of
-// an action: the service would then receive empty texts, which can have another meaning.
+// Marks a parameter as omitted. Do not simply leave out the last arguments of an action: the service would then receive
+// empty texts, which can have another meaning.
 inline MalArgument omittedArgument()
 {
     return MalArgument();
@@ -69,8 +69,8 @@ struct MalLastStatus {
 };
 MalLastStatus readMalLastStatus();
 
-// An action of a node. The constructor finds the action. If this fails, status() returns the failure. The functions
-// that run the action then return the same failure, and do not call the service.
+// An action of a node. If the constructor cannot find the action, status() and the functions that run it return this
+// failure.
 class MalAction {
 public:
     MalAction(const MalNode& owner, const char* name) : m_owner(owner.tag()), m_action(owner.find(name, MAL_ACTION)) {}
@@ -83,15 +83,13 @@ public:
 
     // Runs the action. `value` receives the result if the action succeeds, for example the tag of a new node.
     RM_STATUS run(const MalArguments& arguments = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
-    // Runs the action. Then reads the code that the service has recorded for the action, which contains more details
-    // than the status. `code` is MAL_NO_CODE if this code cannot be read. Returns the status of the action, as
-    // MAL_do_action_with_status() does.
+    // Runs the action, and reads the code that the service has recorded for it (see MAL_do_action_with_status()).
     RM_STATUS runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const;
     // Runs an action whose result is a text. The service returns this text in place of a description of the status.
     RM_STATUS runAndReadResultText(const MalArguments& arguments, std::string& text) const;
-    // Runs an action whose only parameter is the number in the name of a child node: 4, for example, for the node
-    // "LUN4". The caller passes the type "LUN" and the tag of this node, and the function finds the number. Returns
-    // RM_STATUS_ERROR_PARAM_VALUE if the owner has no child node with this type and tag.
+    // Runs an action whose only parameter is the number in the name of a child node: 4, for example, for "LUN4". The
+    // caller passes the type "LUN" and the tag of this node. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no such
+    // child node.
     RM_STATUS runWithChildNumber(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
 
 private:

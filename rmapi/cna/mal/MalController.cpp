@@ -20,8 +20,8 @@ static MalRowList makeTextList(std::initializer_list<MalRow> rows)
 
 static RM_STATUS readPropertiesOfControllerNode(const MalNode& controller, MAL_ControllerProperties* properties)
 {
-    // The texts are read in four lists, which must remain separate: if a text cannot be read, the empty texts of the
-    // same list become "Not Available" (see makeTextList()), but the empty texts of the other lists remain empty.
+    // These four lists of texts must remain separate: if a text cannot be read, the empty texts of the same list become
+    // "Not Available" (see makeTextList()).
     const RM_STATUS status = readProperties(
         controller,
         {makeTextList({MEMBERS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
@@ -103,8 +103,7 @@ RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogE
 
 RM_STATUS MAL_ClearEventLog(int32_t controller)
 {
-    // The service keeps a copy of the log. First make the service read the log from the controller again, so that the
-    // copy is up to date. If this fails, the log is not cleared.
+    // The service keeps a copy of the log. If this copy cannot be updated, the log is not cleared.
     const MalNode log = MalNode(controller) / "EventLog";
     if (const RM_STATUS failed = refreshEventLog(log))
         return failed;
@@ -141,8 +140,8 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
     const bool hasSucceededWithoutCode = status == RM_STATUS_OK && code == MAL_NO_CODE;
     if (hasSucceededWithoutCode)
         return MAL_NO_UPGRADE_STATUS;
-    // Return the service's own code, and not a status of the library: 0 for a successful update, or the reason of a
-    // failure. It is MAL_NO_CODE if the action has failed and the code cannot be read.
+    // Return the service's own code: 0 for a successful update, or the reason of a failure. If the reason cannot be
+    // read, it is MAL_NO_CODE.
     return RM_STATUS(code);
 }
 

@@ -56,9 +56,8 @@ constexpr RM_STATUS MAL_NO_FAT_DATA = 600;       // MAL_GetFatData(): the contro
 
 // Returns 0 if the service reports that the controller is dead, and 1 otherwise, even if its state cannot be read.
 RM_API int MAL_isControllerAlive(int32_t controller);
-// Reads the properties of a controller. Returns RM_STATUS_ERROR_HBA_BUSY if the controller is busy, and otherwise
-// RM_STATUS_OK. Properties that cannot be read are 0, an empty text or "Not Available". If the controller has no node
-// "OEM", the members for the properties of this node keep their values.
+// Reads the properties of a controller. Fails only if the controller is busy (RM_STATUS_ERROR_HBA_BUSY). Other
+// properties that cannot be read are 0, an empty text or "Not Available".
 RM_API RM_STATUS MAL_GetBCProperties(int32_t controller, MAL_ControllerProperties* properties);
 
 // Reads one entry of the event log. For index 0, the service first reads the log from the controller again.
@@ -70,21 +69,19 @@ RM_API RM_STATUS MAL_ClearEventLog(int32_t controller);
 RM_API RM_STATUS MAL_GetFatData(int32_t controller, const char* path);
 RM_API RM_STATUS MAL_ClearFatData(int32_t controller);
 
-// Writes firmware from a file to the flash. Returns
-// - the code that the service records, which is 0 for success;
-// - MAL_NO_UPGRADE_STATUS if the action has succeeded, but its code cannot be read;
-// - MAL_NO_CODE if the action has failed, and its code cannot be read.
+// Writes firmware from a file to the flash. Returns the code that the service records, which is 0 for success. If this
+// code cannot be read, returns MAL_NO_UPGRADE_STATUS after a successful action, and MAL_NO_CODE after a failed one.
 RM_API RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path);
 // If the reset fails, returns the code that the service has recorded, or the status of the action if there is no code.
 RM_API RM_STATUS MAL_ResetFactoryDefaults(int32_t node);
 RM_API RM_STATUS MAL_EraseConfiguration(int32_t node);
-// Erases the configuration of a function, a port or a controller. `action` is the name of the action, which is
-// different for each kind of node. `marker` is 0 if the action needs an empty parameter, and 0xFF if it needs no
-// parameter. Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the configuration will be erased at the next reboot.
+// Erases the configuration of a function, a port or a controller. Each kind of node has its own `action`. `marker` is 0
+// if the action needs an empty parameter, and otherwise 0xFF. Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the
+// configuration will be erased at the next reboot.
 RM_API RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker);
 
-// Runs a command on the command line of the firmware. The service writes the result to the file `output`. Returns
-// RM_STATUS_ERROR_INVALID_ARG if a text is empty or null. On other failures, returns the service's own status.
+// Runs a command of the firmware, and writes its result to the file `output`. Returns RM_STATUS_ERROR_INVALID_ARG if a
+// text is empty or null, and otherwise the service's own status.
 RM_API RM_STATUS MAL_Run_FwCli(int32_t controller, const char* command, const char* output);
 
 RM_API RM_STATUS MAL_SetDizaDebugLevel(uint32_t level);

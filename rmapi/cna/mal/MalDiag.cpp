@@ -94,9 +94,8 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
 
 // ---- All cycles
 
-// Runs all cycles of a test in several chunks, so that another thread can cancel the test between two chunks. For each
-// chunk, calls runTestChunk(cycles) with the number of cycles to run. runTestChunk() also adds the completed cycles to
-// control.ComplCycles. The test supports a ByteCount from minByteCount to maxByteCount.
+// Runs a test in chunks, so that another thread can cancel the test between two chunks. runTestChunk(cycles) runs one
+// chunk, and adds the completed cycles to control.ComplCycles.
 template <typename RunChunk>
 static RM_STATUS runTestInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint32_t maxByteCount,
                                  RunChunk runTestChunk)

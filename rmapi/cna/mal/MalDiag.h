@@ -31,9 +31,9 @@ RM_API RM_STATUS MAL_GetDiagnosticsProperties(int32_t controller, int32_t* loopb
 RM_API RM_STATUS MAL_EnterLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort, int kind);
 RM_API RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort);
 
-// These functions run all cycles of a test. They run the cycles in several chunks, and check before each chunk whether
-// another thread has cancelled the test. They return the first failure, MAL_TEST_CANCELLED, or
-// RM_STATUS_ERROR_CNA_MAXIMUM if `ByteCount` is too small or too large.
+// These functions run all cycles of a test in chunks. Between two chunks, another thread can cancel the test. They
+// return the first failure, MAL_TEST_CANCELLED, or RM_STATUS_ERROR_CNA_MAXIMUM if `ByteCount` is too small or too
+// large.
 RM_STATUS RunDIZADmaTest(int32_t controller, DIZA_DiagCtl* control);
 RM_STATUS RunNUVINWLoopbackTest(int32_t controller, int32_t portNumber, DIZA_DiagCtl* control);
 // These functions run one chunk of a test. RunOneNWLoopbackTest() takes the port out of loopback mode even if the test
@@ -43,8 +43,8 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t portNumber, uint32_t 
 
 // ---- Tests of a 10GBASE-T port. `port` is the tag of the port.
 
-// Runs the self-test of the port. `result` receives the service's result, which is 0 if the port has passed the test.
-// It is 1 if the test did not run or its result cannot be read.
+// Runs the self-test of the port. `result` is 0 if the port has passed the test, and 1 if the test did not run or its
+// result cannot be read.
 RM_STATUS RunMDIOSelfTest(int32_t port, uint32_t* result);
 // Tests the cable of the port (see Mal10GBaseTTdrResult).
 RM_STATUS RunTDRTest(int32_t port, Mal10GBaseTTdrResult* result);

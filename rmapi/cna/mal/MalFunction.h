@@ -1,5 +1,5 @@
-// Reads the properties that both the NIC functions and the iSCSI functions of an adapter have. The parameter `function`
-// is the tag of such a PCI function. Each group of properties belongs to a node below the node of the PCI function.
+// Reads the properties that both the NIC functions and the iSCSI functions have. `function` is the tag of such a PCI
+// function. Each group of properties belongs to a node below this function.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"

@@ -34,9 +34,8 @@ struct MalExtFatData {
 };
 
 RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
-// Writes the first two elements of `settings->modes`, and ignores the others. Each of these elements changes the
-// module's mode that has the same name (MalExtFatMode::Mode). Returns RM_STATUS_ERROR_PARAM_VALUE if this is not one of
-// the first two modes of the module.
+// Writes the first two elements of `settings->modes` to the modes of the module that have the same names. Returns
+// RM_STATUS_ERROR_PARAM_VALUE if these are not the first two modes of the module.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
 // These functions switch the logs of all modules on or off. The flags select the destinations of the logs. The service
 // receives the flags as "Yes" or "No", in this order.
@@ -48,7 +47,6 @@ RM_API RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller);
 // The service writes a log of the firmware to a file. Returns RM_STATUS_ERROR_NO_ENTITY if this log does not exist, and
 // RM_STATUS_ERROR_CREATE_DUMP on other failures.
 RM_API RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* snapshotMode);
-// The service writes a core dump to a file. `reason` is a text that only the service interprets, for example "dead" for
-// a controller that is dead. It can be null or empty. Returns the code that the service records, which is 0 for
-// success.
+// The service writes a core dump to a file. `reason` is a text for the service, such as "dead". It can be null. Returns
+// the service's code, which is 0 for success.
 RM_API RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* reason);

@@ -1,5 +1,5 @@
-// Reads and changes NIC functions of a converged adapter. `nic` is the tag of the function, as MAL_EnumerateHbas()
-// lists it. A parameter `address` of the type HBA_NAME contains a MAC address in its first six bytes.
+// Reads and changes NIC functions of a converged adapter. `nic` is a tag that MAL_EnumerateHbas() has returned.
+// `address` contains a MAC address in its first six bytes.
 #pragma once
 
 #include "rmapi/cna/mal/MalFunction.h"
@@ -81,9 +81,8 @@ struct MalVfProperties {
 // Reads the settings for booting from the network. Fails only if `VolatileMACAddress` cannot be read.
 RM_API RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot);
 RM_API RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim);
-// Reads the properties that belong to the node `nic` itself. The members `pci`, `driver`, `cim`, `vnic`, `boot` and
-// `pciConfig` keep their values, because other nodes contain these properties. Always returns RM_STATUS_OK: properties
-// that cannot be read receive default values.
+// Reads the properties of the node `nic` itself. `pci`, `driver`, `cim`, `vnic`, `boot` and `pciConfig` keep their
+// values. Always returns RM_STATUS_OK: properties that cannot be read receive default values.
 RM_API RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t nic, MAL_NicPhysicalProperties* properties);
 // Reads all properties. Always returns RM_STATUS_OK.
 RM_API RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties);

@@ -1,7 +1,7 @@
 // Finds nodes in the tree of the management service, and reads and writes their properties.
 //
-// If a step fails, the resulting MalNode keeps the failed status, and the later steps do not call the service. So a
-// caller can chain several steps, and check only the last status:
+// After a failed step, the later steps return the same status, and do not call the service. So a caller only checks the
+// last status:
 //
 //     return (MalNode(port) / "BaseT10G").set("NVPValue", std::to_string(nvp));
 #pragma once
@@ -50,11 +50,10 @@ private:
 enum MalFunctionKind { MAL_PORT_CONFIGURATIONS = 0, MAL_NIC_FUNCTIONS = 1, MAL_ISCSI_FUNCTIONS = 2, MAL_LOGICAL = 3 };
 enum MalTargetPart { MAL_TARGET_PORTALS = 0, MAL_SESSIONS = 1, MAL_LUNS = 2 };
 
-// These functions list the tags of all nodes of one type that are below a node, for example all targets of an
-// initiator. The first parameter is the tag of the upper node. `count` is the capacity of `tags` before the call, and
-// the number of tags afterwards. The functions return RM_STATUS_ERROR_SMALL_BUFFER if the capacity is less than
-// MAL_MAX_INSTANCES, and RM_STATUS_ERROR_PARAM_VALUE if `kind` (a MalFunctionKind) or `part` (a MalTargetPart) is
-// unknown.
+// These functions list the tags of all nodes of one type below a node, for example all targets of an initiator. `count`
+// is the capacity of `tags` before the call, and the number of tags afterwards. The functions return
+// RM_STATUS_ERROR_SMALL_BUFFER for a capacity below MAL_MAX_INSTANCES. `kind` is a MalFunctionKind, and `part` a
+// MalTargetPart.
 RM_API RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags);
 RM_API RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags);
 RM_API RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tags);

@@ -6,8 +6,8 @@
 #include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-// Finds the tag of a node, property or action in the management service ("Diza") by its path. If a part of the path
-// does not exist, `tag` becomes MAL_ROOT, and `parent` is the last node that was found.
+// Finds the tag of a node, property or action of the management service ("Diza") by its path. If the path does not
+// exist, `parent` is the last node that was found.
 RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
 {
     constexpr char SEPARATORS[] = "/\\";
@@ -85,8 +85,8 @@ struct Argument {
 };
 }  // namespace
 
-// Parses texts of the form "name=value". Returns false if a text has no name or no value (as "name="), or if there are
-// too many texts. A value ends at the next "=", so the value of "name=a=b" is "a".
+// Parses texts of the form "name=value". Returns false if a name or a value is missing, or if there are too many texts.
+// The value of "name=a=b" is "a".
 static bool parseArguments(uint32_t count, const char* const* texts, std::vector<Argument>& arguments)
 {
     if (count > MAL_MAX_PARAMETERS || (count && !texts))

@@ -1,10 +1,9 @@
 // Accesses any property or action of the management service by its path, for example "/Bandcore1/SerialNumber". A
 // backslash also separates names.
 //
-// The functions return RM_STATUS_ERROR_INVALID_ARG if the path or another parameter is malformed, and
-// RM_STATUS_ERROR_TARGET_NOT_FOUND if the path does not exist. `serviceStatus` can be null. If the service refuses to
-// read or write the property, or to run the action, `serviceStatus` receives the service's own code. Otherwise it
-// receives 0.
+// The functions return RM_STATUS_ERROR_INVALID_ARG for a malformed parameter, and RM_STATUS_ERROR_TARGET_NOT_FOUND if
+// the path does not exist. If the service refuses the request, `serviceStatus` receives the service's own code, and
+// otherwise 0. It can be null.
 #pragma once
 
 #include "RmTypes.h"

@@ -49,9 +49,8 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
 
 RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
 {
-    // The service can return a failed status although it has changed the personality. It then records the code
-    // MAL_SUCCESS. So if the action fails, the recorded code decides. The next two codes mean that the service has
-    // refused the name.
+    // The service can return a failed status although it has changed the personality. Then it records the code
+    // MAL_SUCCESS. The next two codes mean that the service has refused the name.
     constexpr int32_t INVALID_VALUE = 6, UNKNOWN_PERSONALITY = 151;
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;

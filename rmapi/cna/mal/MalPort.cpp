@@ -77,8 +77,8 @@ static constexpr struct {
     const char* name;
 } SPEED_MODES[] = {{PHY_SPEED_DEFAULT, "Default"}, {PHY_SPEED_AUTO, "Auto-Negotiate"}, {PHY_SPEED_FORCE, "Force"}};
 
-// If the action "SetPortSpeed" returns a failure, this table converts the code that the service has recorded to a
-// status of the library. The status in each row also explains the code. With code 240, the action counts as a success.
+// The codes that the service records if the action "SetPortSpeed" fails. The status in each row also explains the code.
+// With code 240, the action counts as a success.
 static const MalFailureRule SPEED_FAILURES = {.codes = {{6, RM_STATUS_ERROR_PHY_VALUES},
                                                         {7, RM_STATUS_ERROR_PHY_VALUES},
                                                         {222, RM_STATUS_ERROR_SET_PORT_SPEED},

@@ -47,12 +47,12 @@ RM_API RM_STATUS MAL_SetPortPhysicalProperties(int32_t port, const MAL_PortSetti
 
 // Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no speed settings.
 RM_API RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* settings);
-// Sets the speed of a port. `mode` is an RM_PHY_SPEED_MODE. `speed` can be null or empty, and `cableLength` can be
-// negative, if the mode does not need them. Returns one of these failures:
+// Sets the speed of a port. `mode` is an RM_PHY_SPEED_MODE. If the mode does not need them, `speed` can be null or
+// empty, and `cableLength` negative. Returns
 // - RM_STATUS_ERROR_INVALID_ARG: the mode is unknown.
 // - RM_STATUS_ERROR_SPEED_REQUIRED, RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED: the mode needs this parameter.
-// - RM_STATUS_ERROR_PHY_VALUES, RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED, RM_STATUS_ERROR_HW_NOT_SUPPORTED:
-//   the port does not support these settings.
+// - RM_STATUS_ERROR_PHY_VALUES, RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED, RM_STATUS_ERROR_HW_NOT_SUPPORTED: the port
+//   does not support these settings.
 // - RM_STATUS_ERROR_SET_PORT_SPEED, RM_STATUS_ERROR_MAL: other failures.
 RM_API RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode, int8_t cableLength);
 

@@ -29,8 +29,8 @@ static MalState parseFlag(const std::string& text)
     return equalsAnyIgnoringCase(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
 }
 
-// Stores a hexadecimal number in the member. If the text does not begin with such a number, the member keeps its value.
-// An example is the text "N/A", which the service returns for a value that is not available.
+// Stores a hexadecimal number in the member. If the text is not a number, for example "N/A", the member keeps its
+// value.
 static void parseAndStoreHexNumber(const MalRow& row, const std::string& text)
 {
     char* end = nullptr;
@@ -173,9 +173,8 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
                 return malformed;
             continue;
         }
-        // If the adapter is busy, the member keeps its value, and the remaining properties are not read. There are two
-        // exceptions, whose reason is not known: a flag receives its default value, and MAC addresses are treated as
-        // after any other failure.
+        // If the adapter is busy, the member keeps its value, and the remaining properties are not read. Flags and MAC
+        // addresses are exceptions, whose reason is not known.
         const bool isBusy = status == RM_STATUS_ERROR_HBA_BUSY;
         if (!isBusy || kind == MAL_FLAGS || kind == MAL_MACS)
             storeDefault(kind, row);

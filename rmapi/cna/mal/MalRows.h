@@ -1,8 +1,8 @@
 // Reads the properties of a node into the members of a record.
 //
-// A row consists of the name of a property, and the member that receives its value. Rows with the same kind of values
-// form a list. Each list also says what happens if one of its properties cannot be read. For example, this reads the
-// text "Status" and three numbers:
+// A row consists of the name of a property, and the member that receives its value. A list contains rows with the same
+// kind of values, and says what happens if one of them cannot be read. This example reads the text "Status" and three
+// numbers:
 //
 //     return readProperties(MalNode(session) / "Connection0",
 //                           {{MAL_TEXTS, {MEMBERS(connection, Status)}, MAL_IGNORE_FAILURE},
@@ -19,8 +19,8 @@
 // that are written: it means "do not write this flag".
 enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN = 2, MAL_UNCHANGED = -1 };
 
-// Makes rows for up to 24 members of a record. Each member has the same name as its property. The macros below only
-// exist because the preprocessor has no recursion: each MAL_SAME makes the preprocessor expand one more row.
+// Makes rows for up to 24 members of a record, which have the same names as their properties. The preprocessor has no
+// recursion. Instead, each MAL_SAME below makes it expand one more row.
 // clang-format off
 #define MEMBERS(record, ...) MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_ROWS(record, __VA_ARGS__)))))
 #define MAL_ROWS(record, member, ...) \
@@ -35,9 +35,9 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 
 // The kinds of values. The comments say which value a member receives if its property cannot be read.
 //
-// If the adapter is busy, the remaining properties of a list are not read. After any other failure, the remaining
-// properties are still read, and the status of the list is the last failure. MAC addresses are an exception: all
-// properties are read even if the adapter is busy, and a missing property "MACAddress" is not a failure.
+// If the adapter is busy, the remaining properties of a list are not read. After other failures, they are read, and the
+// list has the status of the last failure. But MAC addresses are read even if the adapter is busy, and a missing
+// property "MACAddress" is not a failure.
 enum MalPropertyKind {
     MAL_FLAGS,     // MAL_STATE_UNKNOWN; a missing flag is not a failure
     MAL_HEX,       // 0
@@ -94,9 +94,9 @@ RM_STATUS readPropertiesOrDefaults(const MalNode& node, std::initializer_list<Ma
 // Like readPropertiesOrDefaults(), but reads only one list.
 RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows);
 
-// Programs outside this library use the following functions to read properties of one kind. `field` must have the right
-// size for this kind: 32 or 64 bits for numbers and flags, 4 bytes for IPv4 addresses, 6 bytes for MAC addresses,
-// sizeof(MAL_Ipv6Address), or MAL_TEXT_SIZE for texts.
+// Programs outside this library use these functions to read properties of one kind. `field` must have 32 or 64 bits for
+// numbers and flags, 4 bytes for IPv4 addresses, 6 bytes for MAC addresses, sizeof(MAL_Ipv6Address), or MAL_TEXT_SIZE
+// for texts.
 struct MAL_PropertyItem {
     const char* name;
     void* field;

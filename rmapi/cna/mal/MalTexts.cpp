@@ -81,17 +81,16 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
         return;
 
-    // Replace the gap by as many groups of zeros as are missing. For example, "fe80::1" has the groups "fe80" and "1",
-    // so insert six groups after the first one. A complete address has eight groups, so nothing is inserted.
+    // Replace the gap by the missing groups of zeros, for example by six groups in "fe80::1". A complete address has
+    // eight groups.
     const size_t groupsBeforeGap = splitText(address.substr(0, gap), ":").size();
     groups.insert(groups.begin() + groupsBeforeGap, IPV6_GROUPS - groups.size(), "0");
     for (size_t i = 0; i < IPV6_GROUPS; ++i)
         storeBe(bytes + 2 * i, uint16_t(malParseLeadingHex(groups[i])));
 }
 
-// Distinguishes the IPv4 addresses that the service returns from its IPv6 addresses. A rough check is enough for this:
-// the loop stops at the fourth digit of a number, and ignores the rest of the text. So the result for "1.2.3.4567x" is
-// also true.
+// Distinguishes only between the IPv4 and the IPv6 addresses of the service. A rough check is enough for this: the
+// result for "1.2.3.4567x" is also true.
 bool IsIpv4(const char* text)
 {
     constexpr int DOTS = 3, MAX_DIGITS = 3;

@@ -27,18 +27,17 @@ constexpr size_t MAL_IPV4_BYTES = 4, MAL_MAC_BYTES = 6;
 constexpr char MAL_NOT_AVAILABLE[] = "Not Available";
 constexpr uint32_t MAL_MAX_BYTE_ARRAY = 1536;
 
-// Converts a text of hexadecimal digits to bytes. Each byte has two digits. `length` is the buffer size before the
-// call, and the number of bytes in the text afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer is too small,
-// and RM_STATUS_ERROR_INVALID_ARG if a parameter is null or the buffer size is above MAL_MAX_BYTE_ARRAY.
+// Converts hexadecimal digits to bytes. `length` is the buffer size before the call, and the number of bytes in the
+// text afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer is too small, and RM_STATUS_ERROR_INVALID_ARG if a
+// parameter is null or the buffer size is above MAL_MAX_BYTE_ARRAY.
 RM_API RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length);
-// Converts the text of an IPv6 address to bytes. All bytes are 0 if the text is not an address. The function also cuts
-// `text` at the first character that cannot belong to an address, such as "%".
+// Converts an IPv6 address to bytes, which are all 0 if the text is not an address. Also cuts `text` at the first
+// character that cannot belong to an address, such as "%".
 RM_API void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16]);
 // Writes all eight groups of the address, each with four digits. Returns the length of the text.
 int Ipv6AddressToString(const uint8_t bytes[16], char text[40]);
-// Returns true if an address that the service returns is an IPv4 address, and not an IPv6 address. This is only a rough
-// check for digits and three dots: the function stops at the fourth digit of a number, and ignores the rest of the
-// text. So it also returns true for "1.2.3.4567x".
+// Returns true if an address from the service is an IPv4 address, and not an IPv6 address. This check is too rough for
+// other texts: the result for "1.2.3.4567x" is also true.
 bool IsIpv4(const char* text);
 
 // An address is not valid if all its bits are 0, or all are 1. A record contains such bits if it has no address.

@@ -4,9 +4,9 @@
 
 #include "rmapi/cna/mal/MalRows.h"
 
-// Reads product data that the service stores in several properties, for example "VPDData0" to "VPDData8". Each property
-// contains a part of the data in hexadecimal digits. `length` is the buffer size before the call, and the number of
-// stored bytes afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer has no space for the next part.
+// Reads product data from several properties with hexadecimal digits, for example "VPDData0" to "VPDData8". `length` is
+// the buffer size before the call, and the number of stored bytes afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the
+// buffer is too small.
 static RM_STATUS readProductDataChunks(const MalNode& node, const char* namePrefix, size_t count, uint8_t* data,
                                        uint32_t& length)
 {

@@ -1,8 +1,8 @@
 // Reads the product data (VPD) of a converged adapter as raw bytes.
 //
-// Before the call, `length` is the buffer size. After the call, it is the number of bytes that have been stored. The
-// functions return RM_STATUS_ERROR_MORE_DATA if the buffer is too small. The buffer of MAL_GetVPD() must have at least
-// 1024 bytes, and that of MAL_GetFRUVPD() at least 1536.
+// `length` is the buffer size before the call, and the number of stored bytes afterwards. The functions return
+// RM_STATUS_ERROR_MORE_DATA if the buffer is too small. MAL_GetVPD() needs at least 1024 bytes, and MAL_GetFRUVPD() at
+// least 1536.
 #pragma once
 
 #include "RmTypes.h"

@@ -40,9 +40,9 @@ public:
 
     // Creates the ports and PCI functions of this adapter, and adds the PCI functions to the maps of the CRizCNAMgmt.
     // Call Init() once, before other threads use the adapter. `nextBoard` is the next free board number. Each NIC
-    // function and each iSCSI initiator gets a board number, and `nextBoard` is increased by 1.
+    // function and each iSCSI initiator increases it by 1.
     //
-    // Init() calls all other Init… functions, even if one of them cannot create its objects.
+    // Init() calls all other Init… functions, even if one of them fails.
     virtual void Init(int* nextBoard);
     virtual void InitNICMgmt(int* nextBoard);    // creates the NIC functions
     virtual void InitiSCSIMgmt(int* nextBoard);  // creates the iSCSI functions and their initiators

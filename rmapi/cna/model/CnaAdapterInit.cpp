@@ -83,9 +83,8 @@ void CnaAdapter::AddFunctionToPortAndCount(CnaFunction& function, uint32_t CnaPo
     port.m_Functions.push_back(&function);
 }
 
-// Drussel is the second generation of adapters, Brondel the third, and Morvane the fourth. NIC, iSCSI and FCoE
-// functions have different device IDs. So the last three parameters must be the checks for the device IDs of this kind
-// of function.
+// Drussel is the second generation of adapters, Brondel the third, and Morvane the fourth. The last three parameters
+// check the device ID, which is different for NIC, iSCSI and FCoE functions.
 void CnaAdapter::SetAdapterGenerationByDeviceId(const CnaFunction& function, FamilyCheck isDrussel,
                                                 FamilyCheck isBrondel, FamilyCheck isMorvane)
 {
@@ -115,8 +114,8 @@ void CnaAdapter::StoreIfPrimaryFunction(CnaFunction& function)
     m_SortKey = function.m_PortName;
 }
 
-// Replaces the model and the description of the adapter by those in the product data (VPD) of a function. Also replaces
-// the serial number if it is empty. `kind` is "NIC" or "iSCSI"; it only appears in the log.
+// Copies the model and the description from the product data (VPD) of a function to the adapter, and also the serial
+// number if the adapter has none. `kind` only appears in the log.
 void CnaAdapter::CopyModelAndSerialNumberFromVpd(CnaFunction& function, const char* kind)
 {
     // An entry consists of a keyword with two letters, one byte for the length, and a text with up to 255 bytes.
@@ -204,9 +203,8 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
     }
 }
 
-// Creates the initiators of an iSCSI function. Adds their names and board numbers to the maps of CRizCNAMgmt, so that
-// CRizCNAMgmt also finds the function by the name or board number of an initiator. The first initiator has the same
-// name as the function.
+// Creates the initiators of an iSCSI function. CRizCNAMgmt then also finds the function by the name or board number of
+// an initiator. The first initiator has the same name as the function.
 void CnaAdapter::CreateInitiators(iSCSI& function, int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";
@@ -272,9 +270,8 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
     }
 }
 
-// Replaces the generation of the adapter if the IDs of the NIC function are those of a Direzov or Morvane adapter.
-// SetAdapterGenerationByDeviceId() would keep a generation that is already known, for example from the description of
-// the adapter.
+// Replaces the generation of a Direzov or Morvane adapter. SetAdapterGenerationByDeviceId() would keep a generation
+// that is already known.
 void CnaAdapter::ReplaceGenerationOfDirezovAndMorvane(const NIC& function)
 {
     constexpr uint16_t MORVANE_NIC = 0x0720;
@@ -312,9 +309,8 @@ void CnaAdapter::SetDefaultAdapterModelIfMissing()
 
 // ---- FCoE
 
-// Adds an FCoE function for each FCoE port of this adapter. The driver reports these ports, so they are in the
-// inventory of local ports. The driver and the management service report the same factory name for a port. So this name
-// shows which CnaPort belongs to a port of the inventory.
+// Adds an FCoE function for each FCoE port of this adapter that the driver reports. The management service reports the
+// same factory name for such a port, which shows its CnaPort.
 void CnaAdapter::InitFCoEMgmt()
 {
     const HbaPortList* inventory = getInventory().GetHbaPortList();
@@ -343,9 +339,8 @@ void CnaAdapter::InitFCoEMgmt()
     }
 }
 
-// Copies values between a port of the inventory and its CnaPort, in both directions. The CnaPort and its adapter
-// receive the name, the board number, the model, the OEM and the PCIe link, which the driver reports. The port of the
-// inventory receives the number and the name of the physical port, which the management service reports.
+// Copies values between a port of the inventory and its CnaPort. The CnaPort and its adapter receive values that the
+// driver reports, and the port of the inventory receives values that the management service reports.
 void CnaAdapter::CopyValuesBetweenPortObjects(HbaPort& hbaPort, CnaPort& port)
 {
     port.m_FCoEWWPN = hbaPort.m_HbaName;

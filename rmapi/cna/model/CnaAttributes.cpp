@@ -141,8 +141,8 @@ constexpr Row<Value> ATTRIBUTES[] = {
 };
 }  // namespace texts
 
-// Returns the state of the function's own link. For an FCoE function, this is a state of the HBA API (HBA_PORTSTATE_…),
-// and otherwise a CnaLinkStatus. Both have the same numbers for "up" and "down".
+// Returns the state of the function's own link: HBA_PORTSTATE_… for an FCoE function, and otherwise a CnaLinkStatus.
+// Both have the same numbers for "up" and "down".
 uint32_t getFunctionLinkState(const Objects& objects)
 {
     return objects.kind() == FCOES ? objects.port.m_FCoEPortState : objects.function.m_LogicalLinkStatus;
@@ -241,11 +241,9 @@ std::string formatRate(float mbit, int maxDigits)
                                  : formatText("%g Mbit/sec", mbit);
 }
 
-// Formats the minimum or the maximum bandwidth of a vNIC. An FCoE function has no vNIC, so the text is "N/A".
-//
-// `bufferSize` is the size of the caller's buffer. The effect of a small buffer depends on the kind of the function:
-// - For an iSCSI function, the text is "N/A" if the longest possible text would not fit into the buffer.
-// - For a NIC function, this function ignores the size. If the text does not fit, copyValueIfFits() returns a failure.
+// Formats the minimum or the maximum bandwidth of a vNIC. The text is "N/A" for an FCoE function, which has no vNIC,
+// and for an iSCSI function if the buffer is too small for the longest possible text. For a NIC function,
+// copyValueIfFits() later refuses a text that does not fit.
 std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t bufferSize)
 {
     constexpr uint32_t MBIT_PER_UNIT = 10, MAX_TEXT_LENGTH = 20;
@@ -331,9 +329,8 @@ RM_STATUS getInterfaceType(const Objects& objects, uint32_t* value)
     return RM_STATUS_OK;
 }
 
-// Returns the length of the port's cable, or CNA_UNKNOWN if the interface is neither SFP, SFP+ nor QSFP. If the type of
-// the interface is missing or unknown, the port does not have this attribute: `value` keeps its value (see
-// GetCNAAttrInt32()).
+// Returns the length of the port's cable, or CNA_UNKNOWN if this type of interface has none. If the type is missing or
+// unknown, `value` does not change.
 void getCableLength(const Objects& objects, uint32_t* value)
 {
     constexpr int UNKNOWN = 0, SFP = 3, SFP_PLUS = 4, QSFP = 11;
@@ -346,11 +343,8 @@ void getCableLength(const Objects& objects, uint32_t* value)
 
 }  // namespace
 
-// If the buffer is too small, the result depends on the attribute:
-// - PortWWN, IeeeAddress and the bandwidths are never cut. copyValueIfFits() returns a failure instead.
-// - All other attributes are texts, which snprintf() cuts to the size of the buffer.
-//
-// A buffer with more than MAL_TEXT_SIZE bytes is refused. The reason is not known.
+// If the buffer is too small, copyValueIfFits() returns a failure for PortWWN, IeeeAddress and the bandwidths. All
+// other texts are cut. A buffer with more than MAL_TEXT_SIZE bytes is refused. The reason is not known.
 RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text, uint32_t size)
 {
     // The names of these attributes do not say what the attributes contain.
@@ -394,9 +388,8 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     return RM_STATUS_OK;
 }
 
-// Returns the state of a port's link (CnaLinkStatus). The management service can report that the port has no link
-// although one of its PCI functions has a link. The comments below say when the link of a PCI function counts as the
-// link of the port.
+// Returns the state of a port's link (CnaLinkStatus). If the management service reports no link, the link of a PCI
+// function can count instead, see below.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects objects = *findFunctionPortAndAdapter(&function);
@@ -415,9 +408,8 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     if (hasOwnLink && (hasSeveralNics || objects.kind() == FCOES))
         return CNA_LINK_UP;
 
-    // The link of any PCI function counts as the link of the port in two cases:
-    // - The port has several NIC functions.
-    // - `function` is a NIC function without a link, and the port also has an FCoE function.
+    // The link of any PCI function is sufficient if the port has several NIC functions, or if `function` is a NIC
+    // function without a link and the port has an FCoE function.
     const bool isNicWithoutLink = objects.kind() == NICS && !hasOwnLink;
     const bool isAnyLinkSufficient = hasSeveralNics || (isNicWithoutLink && objects.port.m_FCoECount > 0);
     return isAnyLinkSufficient && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : reportedLink;
@@ -511,8 +503,7 @@ std::string CRizCNAMgmt::getHWRevFromPCIRegs(HBA_NAME name)
     const CnaAdapter& adapter = *function->m_pAdapter;
     const auto fields = lockFields(&adapter);
     const uint8_t revision = function->m_RevisionId;
-    // For example "E3 B2": the generation of the adapter, and the revision of the function. The upper four bits of the
-    // revision are the letter, and the lower four bits are the digit: 0x12 is "B2".
+    // For example "E3 B2": the generation of the adapter, and the revision of the function. The revision 0x12 is "B2".
     if (!adapter.m_bDirezov)
         return joinAsText("E", adapter.m_Generation, " ", char('A' + (revision >> 4)), formatHexNumber(revision & 0xF));
     for (const auto& [direzovRevision, text] : DIREZOV_REVISIONS)

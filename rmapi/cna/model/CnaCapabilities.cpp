@@ -1,9 +1,8 @@
-// Determines the capabilities of the PCI functions of converged adapters. Each row of RULES contains the code that
-// determines a value, and the numbers of all capabilities that have this value. The values are not stored: they are
-// determined again for each call.
+// Determines the capabilities of the PCI functions of converged adapters, again for each call. Each row of RULES
+// contains the code that determines a value, and the numbers of all capabilities that have this value.
 //
-// Some FCoE ports are reported by the driver, but not by the management service. Such a port has no CnaFunction,
-// CnaPort and CnaAdapter. If a rule needs one of these objects, it assumes that the object supports nothing.
+// The driver reports some FCoE ports that the management service does not report. Such a port has no CnaFunction,
+// CnaPort and CnaAdapter, and supports nothing that depends on these objects.
 #include <algorithm>
 
 #include "rmapi/adapters/boards/Families.h"
@@ -42,9 +41,8 @@ struct FunctionInfo {
     bool isOfFamily(int (*isFamily)(uint32_t device)) const { return function && isFamily(function->DeviceId()); }
     bool isAfterSecondGeneration() const { return adapter && adapter->IsAfterSecondGeneration(); }
     bool isTwistedPair() const { return port && port->IsTwistedPair(); }
-    // The service reports the kind of a port's interface as a number. It is not known what the number 19 stands for.
-    // But ports with this number have no transceiver, no extended counters and no settings for SR-IOV. So this function
-    // calls their interface simple.
+    // Ports with the interface kind 19 have no transceiver, no extended counters and no settings for SR-IOV. Nothing
+    // else is known about this kind.
     bool hasSimpleInterface() const
     {
         constexpr int32_t SIMPLE_INTERFACE = 19;
@@ -95,9 +93,8 @@ bool hasUnnamedCapability441(const FunctionInfo& info)
     return (info.model.isDrusSel(info.name) || info.isDirezov()) && !info.model.IsMultiChannelActive(info.name);
 }
 
-// The meaning of the capability 443 is unknown. In the second generation, functions do not have it if their port has
-// both NIC and iSCSI functions. The families Direzov and Morvane never belong to the second generation, whatever number
-// is stored for their generation.
+// The meaning of the capability 443 is unknown. In the second generation, the functions of a port with both NIC and
+// iSCSI functions do not have it. Direzov and Morvane adapters never belong to the second generation.
 bool hasUnnamedCapability443(const FunctionInfo& info)
 {
     return info.isDirezov() || info.isMorvane() || info.isAfterSecondGeneration() ||

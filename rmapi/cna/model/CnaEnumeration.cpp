@@ -1,6 +1,5 @@
-// The functions in this file should search for converged adapters, and read the properties of their ports and NIC
-// functions. But on Linux, there is no management service that could find them. So the functions do nothing. Tests with
-// simulated converged adapters do not link this file, but other versions of these three functions (see
+// These functions should find converged adapters and read their properties. But they do nothing, because there is no
+// management service on Linux. Tests with simulated converged adapters link other versions of these functions (see
 // simulation/testing/ModelTest.h).
 #include "rmapi/cna/model/CnaAdapter.h"
 

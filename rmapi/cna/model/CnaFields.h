@@ -1,11 +1,10 @@
 // Helpers for the members of converged adapters, their ports and their functions.
 //
-// A refresh changes these members while other threads read them. So each adapter has a lock. This lock guards the
-// members of the adapter, and those of its ports and functions. Hold the lock only while you copy values. Release it
-// before you call the management service, wait for a semaphore, or start a refresh. The lock is not recursive.
+// A refresh changes these members while other threads read them. So each adapter has a lock, which also guards the
+// members of its ports and functions. Hold the lock only while you copy values. Release it before you call the
+// management service, wait for a semaphore, or start a refresh. The lock is not recursive.
 //
-// Some members never change after the objects have been created: tags, board numbers, counts, lists, and pointers to
-// other objects. They need no lock.
+// Members that never change need no lock: tags, board numbers, counts, lists, and pointers to other objects.
 #pragma once
 
 #include <ctime>

@@ -25,9 +25,9 @@ public:
     virtual RM_STATUS GetProps(bool unused) = 0;
     virtual CnaFunctionKind GetCNAType() const = 0;
     virtual int32_t GetHandle() const = 0;  // returns the tag of the function in the management service
-    // Reads the 256 bytes of the PCI configuration space. `size` is the size of the buffer `registers`. The buffer can
-    // be larger than 256 bytes, for example a PcieConfigRecord, which has 316 bytes. Returns
-    // RM_STATUS_ERROR_INVALID_ARG if `size` is below 256, above 316, or not a multiple of 4.
+    // Reads the 256 bytes of the PCI configuration space. `size` is the buffer size. Returns
+    // RM_STATUS_ERROR_INVALID_ARG if `size` is below 256, above 316 (the size of a PcieConfigRecord), or not a multiple
+    // of 4.
     virtual RM_STATUS ReadPCIRegisters(uint8_t* registers, uint32_t size) = 0;
     virtual RM_STATUS EraseConfig() = 0;
     virtual RM_STATUS UpdateLogicalLinkStatus() = 0;

@@ -39,8 +39,8 @@ static uint64_t convertHbaNameToMapKey(const HBA_NAME& name)
     return loadLe<uint64_t>(name.wwn);
 }
 
-// The next three methods add a PCI function to a map. If two PCI functions have the same name, the same current MAC
-// address or the same board number, the map keeps the one that was added first.
+// The next three methods add a PCI function to a map. If the map already has the name, address or number, it keeps the
+// earlier function.
 void CRizCNAMgmt::AddFunctionUnderName(HBA_NAME name, CnaFunction& function)
 {
     CnaHbaNameMap.emplace(convertHbaNameToMapKey(name), &function);
@@ -56,11 +56,9 @@ void CRizCNAMgmt::AddFunctionUnderBoardNumber(uint32_t board, CnaFunction& funct
     CnaBoardNumMap.emplace(board, &function);
 }
 
-// Creates a serial number for a controller that has none, from the MAC address of its first function. The serial number
-// must be unique, because controllers with the same serial number count as one card.
-//
-// Its fixed form is "TSN-", and then the hexadecimal digits of the address without leading zeros. For example, the
-// address 02-d0-f0-53-00-20 becomes "TSN-2D0F0530020".
+// Creates a serial number for a controller that has none: "TSN-2D0F0530020", for example, from the MAC address
+// 02-d0-f0-53-00-20 of its first function. The serial number must be unique, because controllers with the same serial
+// number count as one card.
 static void setSerialNumberFromMacAddress(CnaAdapter& adapter)
 {
     // m_LogicalHBACount is the number of iSCSI initiators. If there are any, the adapter has an iSCSI function.
@@ -75,11 +73,9 @@ static void setSerialNumberFromMacAddress(CnaAdapter& adapter)
 
 void CRizCNAMgmt::GroupAdaptersByCard()
 {
-    // Each CnaAdapter is a controller. Controllers with the same serial number are on the same card. They are
-    // distinguished by the names of their ports, and by a number that assignAsicNumbers() gives them.
-    //
-    // A controller without a serial number only has a placeholder such as "N/A". It gets a serial number of its own.
-    // Otherwise all such controllers would seem to be on the same card.
+    // Each CnaAdapter is a controller. Controllers with the same serial number are on the same card. A controller that
+    // only has a placeholder such as "N/A" gets a serial number of its own. Otherwise all such controllers would seem
+    // to be on the same card.
     for (const auto& adapter : m_CnaAdapterList) {
         if (isPlaceholderText(adapter->m_SerialNumber)) {
             setSerialNumberFromMacAddress(*adapter);
@@ -265,11 +261,7 @@ static RM_STATUS findInitiatorTagAndCountInitiators(const iSCSI& function, uint3
     return RM_STATUS_OK;
 }
 
-// Finds the tags of a PCI function and of its adapter. A tag is the number of a node in the management service. For an
-// iSCSI function, also finds the tag of one initiator:
-// - If `name` is the name of an initiator, finds the tag of this initiator.
-// - If `name` is the name of the iSCSI function itself, `initiatorIndex` selects the initiator, and afterwards contains
-//   the number of initiators.
+// `name` is the name of a PCI function or of an iSCSI initiator. CnaMgmt.h explains the other parameters.
 RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
                                uint32_t* initiatorIndex)
 {

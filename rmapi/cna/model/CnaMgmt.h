@@ -1,12 +1,9 @@
 // The converged adapters of this host, as objects: each CnaAdapter has CnaPort objects, and each port has CnaFunction
-// objects.
+// objects. A refresh reads their members again, under a lock (see CnaFields.h).
 //
-// On Linux, no converged adapters are found, because there is no management service (see CnaEnumeration.cpp). So nearly
-// all functions below fail. But the functions about kinds and capabilities also work for the FCoE ports that the driver
-// reports. Tests run with simulated adapters.
-//
-// The constructor of CRizCNAMgmt creates all objects, and its destructor deletes them. A refresh reads the members of
-// the objects again. Each adapter has a lock for these members (see CnaFields.h).
+// On Linux, there is no management service that could find converged adapters (see CnaEnumeration.cpp). So nearly all
+// functions below fail, except in tests. But the functions about kinds and capabilities also work for the FCoE ports
+// that the driver reports.
 #pragma once
 
 #include <memory>
@@ -40,7 +37,7 @@ constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // the maximum size of a text in a p
 class CRizCNAMgmt {
 public:
     // `owner` is the inventory of this host, which owns the new CRizCNAMgmt. The constructor first makes `owner` read
-    // the local ports, and then creates the objects for the converged adapters. Writes no log if `logPath` is null.
+    // the local ports. Writes no log if `logPath` is null.
     CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);
     ~CRizCNAMgmt();
     CRizCNAMgmt(const CRizCNAMgmt&) = delete;
@@ -91,8 +88,8 @@ public:
     bool IsQCNAvailable(HBA_NAME function);
     bool IsPortRemoveAvailable(HBA_NAME function);
     bool IsLinkReconfigAvailable(HBA_NAME function);
-    // Returns true if `function` or any other function of the same physical port has a link. First reads the state of
-    // their links again. For an FCoE function, this acquires the semaphore of the port, so the caller must not hold it.
+    // Reads again whether `function` or any other function of the same physical port has a link. For an FCoE function,
+    // this acquires the semaphore of the port, so the caller must not hold it.
     bool isLinkUpOnAnySiblingPortFuncs(HBA_NAME function);
 
     // The next two functions return capabilities. `tag` is one of the FEATURE_… numbers of RmAttributes.h. The value is
@@ -103,38 +100,34 @@ public:
 
     RM_STATUS GetBoardNum(HBA_NAME function, uint32_t* board);
     RM_STATUS GetAddress(uint32_t board, HBA_NAME* function);  // finds the name of a function by its board number
-    // Finds the tags of a PCI function in the management service: `adapterTag` receives the tag of its adapter, and
-    // `functionTag` the tag of the PCI function itself.
-    //
-    // An iSCSI function has one or more initiators. `initiatorTag` receives the tag of one of its initiators:
-    // - If `function` is the name of an initiator, `initiatorTag` receives the tag of this initiator.
-    // - If `function` is the name of the iSCSI function itself, `initiatorIndex` selects the initiator. Afterwards,
-    //   `initiatorIndex` is the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no initiator
-    //   with this index.
+    // Finds the tags of a PCI function and of its adapter in the management service. For an iSCSI function, also finds
+    // the tag of one of its initiators. `function` is the name of this initiator, or of the iSCSI function. In the
+    // second case, `initiatorIndex` selects the initiator, and afterwards is the number of initiators. Returns
+    // RM_STATUS_ERROR_ILLEGAL_INDEX if there is no initiator with this index.
     RM_STATUS GetTags(HBA_NAME function, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
                       uint32_t* initiatorIndex);
-    // The next two methods find the tags of the adapter and of the physical port to which a PCI function belongs. Their
-    // name comes from the management service, which calls the node of a port "PortDiscoveryAndConfiguration".
+    // The next two methods find the tags of a PCI function's adapter and physical port. The management service calls
+    // the node of a port "PortDiscoveryAndConfiguration".
     RM_STATUS GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetSerialNumber(HBA_NAME function, char* text, uint32_t size);
 
-    // Reads a group of attributes from the adapter again. `group` is a CnaAttributeGroup. The groups CNA_GROUP_ADAPTER,
-    // CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are not read again within 3 seconds. But a caller can request an earlier
-    // refresh of the PCI function and its port: by a call of GetCNAFeature() with the tag FEATURE_REFRESH_ATTRS. For an
-    // FCoE function, RefreshCNAAttrs() acquires the semaphore of the port.
+    // Reads a group of attributes (CnaAttributeGroup) from the adapter again. CNA_GROUP_ADAPTER, CNA_GROUP_PHYSICAL and
+    // CNA_GROUP_ALL are not read again within 3 seconds. GetCNAFeature() with the tag FEATURE_REFRESH_ATTRS allows an
+    // earlier refresh of the function and its port. For an FCoE function, RefreshCNAAttrs() acquires the semaphore of
+    // the port.
     RM_STATUS RefreshCNAAttrs(HBA_NAME function, uint32_t group);
-    // The next three functions read attributes from the management service. They return true if this has succeeded. The
-    // first two functions read the attributes of the adapter into the members of its CnaAdapter. GetPhysicalAttrs()
-    // reads those of the function and its port into the members of the CnaFunction and the CnaPort.
+    // The next three functions read attributes from the management service into the objects, and return true if this
+    // has succeeded. The first two functions read the attributes of the adapter. GetPhysicalAttrs() reads those of the
+    // function and its port.
     bool GetAdapterAttrs(HBA_NAME function);
     bool GetBandcoreAttrs(HBA_NAME function) { return GetAdapterAttrs(function); }
     bool GetPhysicalAttrs(HBA_NAME function);
 
-    // The three methods GetCNAAttr…() return attributes as they were last read from the adapter. They return
-    // RM_STATUS_ERROR if the PCI function or the attribute is unknown. If this kind of PCI function does not have the
-    // attribute, the output parameter keeps its value. The status is then RM_STATUS_OK, or for a few attributes a
-    // failure (see `statusForOtherKinds` in CnaAttributes.cpp).
+    // The three methods GetCNAAttr…() return attributes as they were last read. They return RM_STATUS_ERROR if the PCI
+    // function or the attribute is unknown. If this kind of PCI function does not have the attribute, the output
+    // parameter keeps its value, and the status is usually RM_STATUS_OK (see `statusForOtherKinds` in
+    // CnaAttributes.cpp).
     RM_STATUS GetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size);
     RM_STATUS GetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);

@@ -61,8 +61,8 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
 
 RM_STATUS CnaPort::SetTxThrottle(uint32_t value)
 {
-    // "Get op failed" is the fixed text of this failure in the log, although the call is a change. Only the log
-    // contains the status of the service. The caller always receives "not supported".
+    // "Get op failed" is the fixed text of this failure, although the call is a change. Only the log contains the
+    // status of the service.
     const RM_STATUS status = MAL_SetTxThrottle(m_PortTag, int32_t(value));
     if (LogIfFailed(status, "[PortDiscoConfig::SetTxThrottle] Get op failed (MAL_SetTxThrottle). err="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

@@ -38,10 +38,9 @@ public:
     virtual RM_BEACON_STATE GetBeaconing();
     virtual RM_STATUS SetBeaconing(RM_BEACON_STATE state);  // all states except RM_BEACON_ON switch the beacon off
 
-    // Runs a loopback test. Returns RM_STATUS_OK if at least one cycle has run and all cycles have passed, and
-    // otherwise RM_STATUS_ERROR. `results` receives the details. To cancel the test, another thread sets the state in
-    // `results` to RM_DIAG_STATE_CANCELING (see rmapi/diag/Results.h). `pattern` has at most 8 characters. If it has 8,
-    // it needs no final zero.
+    // Runs a loopback test. Returns RM_STATUS_OK if at least one cycle has run and all cycles have passed. `results`
+    // receives the details. Another thread can cancel the test (see rmapi/diag/Results.h). `pattern` has at most 8
+    // characters. If it has 8, it needs no final zero.
     virtual RM_STATUS CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors, uint32_t infinite,
                                   const char* pattern, rm_diag_results* results);
     // The next two functions return RM_STATUS_OK if the test has run, even if it has found an error. `results` says
@@ -73,9 +72,8 @@ public:
     uint32_t m_PortNumber = CNA_UNKNOWN;
     uint32_t m_PortName = CNA_UNKNOWN;
     std::string m_SerialNumber;
-    // If this physical port has an FCoE function, the next three members contain the model, the name and the board
-    // number that the driver reports for this function. CnaAdapter::InitFCoEMgmt() sets them. Until then, the model is
-    // empty, the name is the factory name of the function, and the board number is -1.
+    // The next three members contain the model, the name and the board number of the port's FCoE function, if there is
+    // one. CnaAdapter::InitFCoEMgmt() sets them. Until then, the name is the factory name of the function.
     std::string m_ModelText;
     HBA_NAME m_FCoEWWPN{};
     int32_t m_BoardNum = -1;

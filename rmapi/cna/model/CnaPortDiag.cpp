@@ -1,5 +1,5 @@
-// Runs the tests of a port of a converged adapter. Other threads read the results of a running test. To cancel the
-// test, they set the state in these results to RM_DIAG_STATE_CANCELING (see rmapi/diag/Results.h).
+// Runs the tests of a port of a converged adapter. During a test, other threads can read its results or cancel the test
+// (see rmapi/diag/Results.h).
 #include <algorithm>
 #include <cstring>
 
@@ -35,8 +35,8 @@ const Loopback* findLoopback(RM_DIAG_TEST test)
     return found == std::end(LOOPBACKS) ? nullptr : found;
 }
 
-// Repeats a pattern of one or two characters until it has the full length of RM_DIAG_PATTERN_SIZE characters. Returns
-// longer patterns unchanged, even if they do not have the full length. An empty pattern selects the default pattern.
+// Repeats a pattern of one or two characters until it has RM_DIAG_PATTERN_SIZE characters. Longer patterns remain
+// unchanged. An empty pattern selects the default pattern.
 std::string repeatPatternToFullLength(const std::string& pattern)
 {
     constexpr char DEFAULT_PATTERN[] = "12345678";  // has the full length
@@ -138,10 +138,9 @@ private:
                                     : RunDIZADmaTest(controller, &m_control);
     }
 
-    // Adds the result of a chunk (a part of the cycles) to m_results. The service does not report how many cycles of a
-    // chunk have failed. So the number of errors is not exact:
-    // - The first chunk that fails counts as `cycles` errors. But if the test stops at errors, it counts as one error.
-    // - Each later chunk that fails counts as one error. The reason for this difference is not known.
+    // The service does not report how many cycles of a chunk have failed. So the first failed chunk counts as `cycles`
+    // errors, unless the test stops at errors. Each later failed chunk counts as one error. The reason for this
+    // difference is not known.
     void countResults(uint32_t cycles)
     {
         const auto errors = atomicWord(m_results.CycleErrors);
@@ -212,9 +211,8 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
 
 static uint32_t convertSelfTestResultToDiagStatus(uint32_t result)
 {
-    // Each pair consists of a result that the port reports, and the status for rm_diag_results::DiagStatus. The result
-    // 0 means that the port has passed the test. What the failures 1 and 4 mean is unknown, so RmDiag.h has no names
-    // for their statuses 22 and 21.
+    // The results that the port can report, and the matching values of rm_diag_results::DiagStatus. The meaning of the
+    // failures 1 and 4 is unknown, so RmDiag.h has no names for their statuses.
     constexpr std::pair<uint32_t, uint32_t> STATUSES[] = {{0, RM_DIAG_STATUS_OK}, {1, 22}, {4, 21}};
     for (const auto& [knownResult, status] : STATUSES)
         if (result == knownResult)
@@ -250,8 +248,8 @@ RM_STATUS CnaPort::CNATDRTest(rm_diag_results* results, _RM_TDR_RESULTS* tdr)
              uint8_t(cable.PairDResult)},
             {cable.PairALengthEstimation, cable.PairBLengthEstimation, cable.PairCLengthEstimation,
              cable.PairDLengthEstimation}};
-    // Some callers only use `results`. This record has no members for a cable, so the results and the lengths of the
-    // four pairs are stored in its last members. Other threads may read `results` during the test, but not `tdr`.
+    // Some callers only use `results`, which has no members for a cable. So its last members contain the data of the
+    // four pairs. Other threads may read `results` during the test, but not `tdr`.
     atomicWord(results->AddlErrInfo) = loadLe<uint32_t>(tdr->results);
     atomicWord(results->CycleErrors) = tdr->lengths[0];
     atomicWord(results->XmitErrors) = tdr->lengths[1];

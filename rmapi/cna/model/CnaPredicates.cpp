@@ -119,8 +119,8 @@ std::optional<Tags> findAdapterAndPortTags(CRizCNAMgmt& model, HBA_NAME name)
     return Tags{int32_t(adapter), int32_t(port)};
 }
 
-// Reads the channel modes of an adapter. Pass true for `fromProfiles` if the adapter belongs to the Morvane family,
-// because these adapters store their modes in profiles. Returns nothing if the modes cannot be read.
+// Reads the channel modes of an adapter. Pass true for `fromProfiles` if it belongs to the Morvane family, whose
+// adapters store their modes in profiles.
 std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NAME name, bool fromProfiles = false)
 {
     const auto tags = findAdapterAndPortTags(model, name);
@@ -145,8 +145,8 @@ bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
     return modes && copyFieldText(modes->CurrentManagementType) != "N/A";
 }
 
-// Returns true if the adapter works with channels now. Despite the name of this function, it does not use the mode that
-// is configured for the next reboot, because callers need the current mode.
+// Returns true if the adapter works with channels now. Despite the name of this function, callers need the current
+// mode, and not the mode for the next reboot.
 bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 {
     const bool fromProfiles = is_Morvane(name);
@@ -158,8 +158,8 @@ bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);
-    // If the modes cannot be read, the result is true. Calls for channels are then not refused as "not supported", but
-    // try to read the modes again, and report the failure of this read.
+    // If the modes cannot be read, the result is true. Calls for channels then report the failure of their own read,
+    // and not "not supported".
     return !modes || !upperCase(copyFieldText(modes->SupportedMCTypes)).starts_with("N/A");
 }
 
@@ -200,9 +200,8 @@ bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
     return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK;
 }
 
-// Returns true if the configured profile has a port that can be removed. A port can be removed if its first function
-// can be disabled: the available protocols of this function then contain "None". The first port can never be removed,
-// so the search begins with the second port.
+// Returns true if the configured profile has a port that can be removed. The first port can never be removed. Another
+// port can be removed if its first function can be disabled ("None").
 bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 {
     const auto tags = findAdapterAndPortTags(*this, name);

@@ -16,8 +16,8 @@ struct DefaultRegion {
     uint32_t size;
     const char* signature;
     RM_STATUS (*write)(int board, const void* image);
-    // The offset of the topology in the region, and the code for "point to point". This code is only written for
-    // adapters that support no other topology. Both values are 0 if the region does not contain the topology.
+    // The offset of the topology in the region, and its code for "point to point". Both are 0 if the region does not
+    // contain the topology.
     uint8_t topologyOffset = 0;
     uint8_t topologyCode = 0;
 };
@@ -42,8 +42,7 @@ const DefaultRegion EFI{.region = REGION_EFI,
                         .topologyOffset = 204,
                         .topologyCode = 2};
 
-// Creates the region again if the bit DEBUG_RECREATE_REGIONS is set in the option DBG_MODE of the file rm.conf.
-// Otherwise does nothing. Usually this step is not needed, because a write creates a region that is missing.
+// Creates the region again if the option DBG_MODE in rm.conf requires this. Usually, a write creates a missing region.
 RM_STATUS recreateRegionIfDebugOptionIsSet(int board, const DefaultRegion& defaults)
 {
     constexpr uint32_t DEBUG_RECREATE_REGIONS = 0x1000;
@@ -63,10 +62,8 @@ RM_STATUS writeDefaultBootRegion(int board, const DefaultRegion& defaults, uint8
     return defaults.write(board, image);
 }
 
-// Resets the loop address and the fabric address (D_ID) in region 0. Their default is the option FILLBYTE in the file
-// rm.conf, which is usually 0. The port names in this region do not change. If the region contains no names, the
-// function writes the factory names. It never writes the names that the port is using now, because these can be
-// temporary.
+// Resets the loop address and the fabric address (D_ID) in region 0, and keeps the port names. If the region has no
+// names, writes the factory names, because the current names can be temporary.
 RM_STATUS resetLoopAddressAndFabricAddress(int board)
 {
     const uint8_t defaultByte = Options.fillByte;
@@ -110,9 +107,7 @@ RM_STATUS XLRM_SetBootParamsOBInit(int board)
     return writeDefaultBootRegion(board, OPEN_BOOT);
 }
 
-// Restores the default settings for EFI. The loop address of the port is one of these settings, but it is stored in
-// region 0, together with the fabric address. All other EFI settings are set to the option FILLBYTE of the file
-// rm.conf, which is usually 0.
+// Restores the default EFI settings. The loop address is one of them, but it is stored in region 0.
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, EFI))

@@ -28,13 +28,8 @@ constexpr CodeTable::Row SCAN_CODES[] = {{1, 0x04}, {2, 0x08}, {3, 0x40}, {3, 0x
 constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES},
     TIMER{TIMER_CODES}, PATH{PATH_CODES}, SCAN{SCAN_CODES};
 
-// Creates the table of all settings. Only the codes for the speeds depend on the adapter.
-//
-// flagAt(), numberAt() and codeAt() describe how region 10 contains a setting: as a flag, as a number, or as a code
-// from a table. Their arguments are the offset and the mask of the setting.
-//
-// Callers receive `max` as the maximum of a setting. But some settings accept larger values, up to `acceptedMax`:
-// BootTargetScan can be 3 or 4, and every value of DevicePathSelection except 1 means "off".
+// Creates the table of all settings, with their places in region 10. BootTargetScan can also be 3 or 4, and every value
+// of DevicePathSelection except 1 means "off".
 constexpr auto createSettingsTable(const CodeTable& speed)
 {
     return std::to_array<BootSetting<Efi>>({

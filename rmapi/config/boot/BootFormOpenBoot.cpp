@@ -1,5 +1,5 @@
-// Boot settings for OpenBoot. The adapter stores them in region 8. The settings for the x86 BIOS are stored in the same
-// region, so an adapter can have only one of these two kinds of settings. OpenBoot supports only one boot device.
+// Boot settings for OpenBoot. They are stored in region 8, like the settings for the x86 BIOS. Therefore an adapter can
+// have only one of these two kinds.
 #include <cstring>
 
 #include "rmapi/adapters/flash/ConfigRegions.h"

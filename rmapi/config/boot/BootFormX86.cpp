@@ -40,8 +40,7 @@ constexpr BootSetting<X86> SETTINGS[] = {
     {&X86::StartUnitCommandEnabled, ON_OR_OFF, flagAt(FLAGS, 0x1000)},
 };
 
-// The regions 8 and 9 contain an entry for each boot device. These are the size of an entry, and the places of its
-// fields. The entry begins with the WWPN of the target.
+// The size of a boot device's entry in the regions 8 and 9, and the places of the fields after its WWPN.
 constexpr size_t DEVICE_SIZE = 12;
 constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, BYTE_MASK);
 
@@ -79,9 +78,8 @@ void BFS_InitBootStructX86(X86* params)
     clearSettingsAndSetLimits(*params, SETTINGS);
 }
 
-// Converts the images of the regions into a record of x86 settings. Region 0 contains the loop address, region 8 the
-// settings and the first boot device, and region 9 the other boot devices. `bootState` says whether the boot code is
-// enabled.
+// Region 0 contains the loop address, region 8 the settings and the first boot device, and region 9 the other boot
+// devices.
 RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8, const uint8_t* region9,
                                  const uint8_t* bootState, X86* params)
 {

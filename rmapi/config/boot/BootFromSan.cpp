@@ -1,6 +1,5 @@
-// Reads and writes boot settings. The x86 BIOS and EFI have separate settings on the adapter, but they should boot the
-// host from the same devices. Therefore a write of x86 settings also copies the boot devices and some other settings to
-// the EFI settings. A write of EFI settings copies the same items to the x86 settings.
+// Reads and writes boot settings. A write of x86 settings also updates the EFI settings, and vice versa. So the host
+// boots from the same devices with the x86 BIOS and with EFI.
 #include "rmapi/config/boot/BootFromSan.h"
 
 #include "rmapi/adapters/boards/LocalPort.h"
@@ -41,9 +40,8 @@ RM_STATUS readEfiSettingsRegion(int board, RegionImages& images)
     return replaceNotInitializedByOk(BFS_ReadConfigRegion10(board, images.region10));
 }
 
-// Reads everything that the settings for the x86 BIOS or for EFI consist of: the state of the boot code, region 0 with
-// the loop address, and the other flash regions. `readRegions` reads these other regions, which are different for the
-// x86 BIOS and EFI.
+// Reads what the settings for the x86 BIOS and for EFI have in common: the boot state and region 0. `readRegions` reads
+// the other regions.
 RM_STATUS readBootRegionImages(int board, RM_STATUS (*readRegions)(int board, RegionImages& images),
                                RegionImages& images)
 {
@@ -242,8 +240,8 @@ RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)
     return BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
 }
 
-// Writes EFI settings, and the NVMe boot devices if `nvme` is not null. If the boot code cannot be enabled or disabled,
-// the function still writes all other settings. It returns this failure only at the end.
+// Writes EFI settings, and NVMe devices if `nvme` is not null. If the boot code cannot be enabled or disabled, returns
+// this failure only after all other writes.
 RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
 {
     if (const RM_STATUS failed = writeEfiSettingsRegions(board, params))
@@ -279,9 +277,8 @@ RM_STATUS writeEfiSettingsAndNvmeIfSupported(int board, const RM_BOOT_PARAMS_EFI
 
 // ---- Checks before reading and writing
 
-// Returns RM_STATUS_OK if the boot settings of the board can be read and written, and otherwise the reason why not. If
-// `record` is null, the caller only wants to print the flash regions with the settings, or to write default settings.
-// This is also allowed if the port cannot boot from the SAN.
+// Checks whether the boot settings can be accessed. If `record` is null (to print regions or to write defaults), the
+// port need not support booting.
 RM_STATUS checkBootSettingsAccess(int board, const void* record)
 {
     if (board < 0)

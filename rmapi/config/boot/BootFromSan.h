@@ -7,15 +7,12 @@
 
 struct NvParams;
 
-// These functions read and write the boot settings of a board. They do not check whether the settings are valid. If
-// `params` is null, a Get function prints the regions that contain the settings to standard output, and a Set function
-// writes the default settings. The Set functions acquire the port's semaphore.
+// These functions read and write the boot settings of a board, without validation. If `params` is null, a Get function
+// prints the regions, and a Set function writes the default settings. The Set functions acquire the port's semaphore.
 //
-// They return RM_STATUS_OK if the settings were read or written;
-// RM_STATUS_ERROR_INVALID_HANDLE if `board` is negative;
+// They return RM_STATUS_ERROR_INVALID_HANDLE if `board` is negative;
 // RM_STATUS_ERROR_TARGET_MODE if the port is in target mode;
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `params` is not null, and the port cannot boot from the SAN;
-// or the status of the command that failed.
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `params` is not null, and the port cannot boot from the SAN.
 RM_API RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params);
 RM_API RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params);
@@ -38,8 +35,8 @@ RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board);
 
 // ---- Validation
 
-// These functions check the values of all settings. They return RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_VALUE if a value
-// is not allowed. If the port is local, they acquire its semaphore to read the speeds that it supports.
+// These functions return RM_STATUS_ERROR_PARAM_VALUE if a setting has an invalid value. If the port is local, they
+// acquire its semaphore.
 RM_API RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 RM_API RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
@@ -51,9 +48,8 @@ int isValidAlpa(uint32_t value);  // returns whether BFS_ValidAlpaTable contains
 // Returns the speeds that a port supports, as a bit mask of the HBA API, or -1 if the speeds cannot be read. Acquires
 // the port's semaphore.
 int GetSupportedLinkSpeedv2(HBA_NAME port);
-// Checks a speed in Gbit/s against a mask from GetSupportedLinkSpeedv2(). Speed 0 (automatic) is always valid. Returns
-// RM_STATUS_ERROR_PARAM_VALUE if the port does not support the speed. If the speeds of the port are unknown (mask -1),
-// accepts the Fibre Channel speeds up to 16 Gbit/s, and returns RM_STATUS_ERROR for all other speeds.
+// Checks a speed in Gbit/s against a mask from GetSupportedLinkSpeedv2(). Speed 0 (automatic) is always valid. If the
+// mask is -1 (unknown), the Fibre Channel speeds up to 16 Gbit/s are valid.
 RM_STATUS ValidateLinkSpeed(int supported, int speed);
 
 // ---- Conversion between the images of regions and the records of RmBoot.h
@@ -79,11 +75,9 @@ RM_API RM_STATUS BFS_BuildConfigRegion8_X86(const RM_BOOT_PARAMS_X86* params, ui
 RM_API RM_STATUS BFS_BuildConfigRegion9(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion8_OB(const RM_BOOT_PARAMS_OB* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion10(int board, const RM_BOOT_PARAMS_EFI* params, uint8_t* image);
-// Copies a WWPN from the image of a region to a record, or from a record to an image. In an image, the 4 bytes of each
-// half of the WWPN are in reverse order.
+// Copies a WWPN from an image to a record, or back. In an image, the 4 bytes of each half are in reverse order.
 RM_API void BFS_SwapLEWwpnParam(void* to, const void* from);
-// Copies the low 16 bits of an 8-byte LUN from an EFI image to a record, or from a record to an image. Swaps these two
-// bytes, because images and records use different byte orders.
+// Copies the low 16 bits of a LUN from an EFI image to a record, or back, and swaps these two bytes.
 RM_API void BFS_SwapEfiLunParam(void* to, const void* from);
 
 // ---- NVMe boot devices. The adapter stores them in an object in its flash. ObjectStore.h lists the status codes.
@@ -96,14 +90,13 @@ RM_API RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object);
 RM_API RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object);
 // Removes all NVMe boot devices from the adapter. Their object remains, but contains no devices.
 RM_API RM_STATUS BFS_InitNVMeBootParamsEFI(int board);
-// EFI_NVME_STRUCT is the type of both the object on the adapter and the record of RmBoot.h. But they differ in the byte
-// order of the port names. BFS_UpdateBootStructEFI() converts an object to a record, and BFS_BuildEfiNvmeStruct()
-// converts a record to an object. Both functions always return RM_STATUS_OK.
+// These functions convert the object on the adapter to the record of RmBoot.h, and back. Both have the same type, but
+// the byte order of the port names differs.
 RM_API RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params);
 RM_API RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object);
 
-// Prints the name and the arguments of the current function to standard output, if calls are traced. Only the functions
-// for NVMe boot devices use this macro. All other functions trace their calls in the log.
+// Traces a call on standard output. Only the functions for NVMe boot devices use this macro. All others trace their
+// calls in the log.
 #define printEntry(format, ...)                                        \
     do {                                                               \
         if (isTracing(TRACE_ENTRY))                                    \

@@ -1,6 +1,5 @@
-// Describes the boot settings in tables. There are three kinds of settings: for the x86 BIOS, for EFI and for OpenBoot.
-// The table of each kind says where the adapter stores a setting, and which values are allowed. The functions at the
-// end of this file use such a table to initialize, read, write and validate a record of settings.
+// Describes the boot settings for the x86 BIOS, EFI and OpenBoot in tables: where the adapter stores a setting, and
+// which values are valid.
 #pragma once
 
 #include <algorithm>
@@ -8,8 +7,8 @@
 
 #include "RmBoot.h"
 
-// Converts the values of a setting into the codes that the adapter stores, and back. Several rows can have the same
-// value. Then a write uses the code of the first row, and a read accepts the codes of all these rows.
+// Converts the values of a setting into the codes of the adapter, and back. If several rows have the same value, a
+// write uses the first row.
 struct CodeTable {
     struct Row {
         int32_t value;
@@ -41,8 +40,7 @@ constexpr ImageField numberAt(uint8_t offset, uint32_t mask)
 {
     return {ImageField::NUMBER, offset, mask};
 }
-// The codes in the table must contain their bits at the position of the mask, because they are not shifted. For
-// example, the codes for the mask 0x0C are 0x00, 0x04, 0x08 and 0x0C.
+// The codes are not shifted: for the mask 0x0C, they are 0x00, 0x04, 0x08 and 0x0C.
 constexpr ImageField codeAt(uint8_t offset, uint32_t mask, const CodeTable& codeTable)
 {
     return {ImageField::CODE, offset, mask, &codeTable};

@@ -39,9 +39,8 @@ static RM_STATUS checkNvmeBootDeviceListExists(int board)
     return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
 }
 
-// Creates the object that contains the NVMe boot devices. The new object contains no devices. Another process can
-// create the object while this function waits for the semaphore. Therefore the function checks whether the object
-// exists when it has acquired the semaphore.
+// Creates the object for NVMe boot devices, without any devices. Another process can do the same while this function
+// waits for the semaphore.
 static RM_STATUS createEmptyNvmeBootDeviceList(int board)
 {
     const PortLock lock(board, "BFS_ReadEfiNvmeStruct");  // the caller, whose name appears in the log
@@ -68,8 +67,7 @@ RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
     return SLI_CFG_ReadObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &bytesRead);
 }
 
-// Copies the boot devices, and converts the byte order of their names. Compared with the record of RmBoot.h, the object
-// on the adapter contains the 4 bytes of each half of a name in reverse order.
+// Copies the boot devices, and converts their names between the byte orders of the adapter and of RmBoot.h.
 static RM_STATUS copyDevicesAndConvertByteOrderOfWwns(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
 {
     to = from;

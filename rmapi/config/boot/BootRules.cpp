@@ -45,9 +45,8 @@ constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;
 
 RM_STATUS readBootState(int board, uint8_t* bootState)
 {
-    // Some adapters do not use region 4. They have a command that returns 1 if booting is enabled, or else 0. This
-    // value is written in place of the program id, so that isBootEnabled() can evaluate `bootState` like the content of
-    // region 4.
+    // These adapters do not use region 4. Their command returns 1 if booting is enabled, or else 0. isBootEnabled()
+    // expects this number in place of the program id.
     if (isDirezovCnaUsingBoardNum(board) && !IsDrusselUsingBoardNum(board))
         return SC_PerformCommonGetBootConfig(board, bootState + BOOT_PROGRAM);
     return BFS_ReadWakeupParams(board, bootState);
@@ -100,8 +99,8 @@ constexpr int SPEEDS_UNKNOWN = -1;
 // The result of reading the attributes of a port. This number is written to the log.
 enum SpeedReading { REFRESH_FAILED = 1, STALE_WITHOUT_NAME = 2, READ_FAILED = 3, SPEEDS_READ = 4 };
 
-// Reads the attributes of a port, which contain its speeds. If the HBA API reports that its data are outdated, the
-// function still uses the data, provided that they contain the name of the port.
+// Reads the attributes of a port, which contain its speeds. Accepts outdated attributes if they contain the name of the
+// port.
 static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     int reads = 0;
@@ -155,9 +154,8 @@ RM_STATUS ValidateLinkSpeed(int supported, int speed)
     return isSupported ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
-// Returns true if the speed and the topology can be missing from the boot settings of this port. Converged adapters do
-// not have these two settings. This host cannot find out the type of a remote port's adapter, so it always accepts
-// missing settings for a remote port. The remote host checks them again.
+// Converged adapters have neither a speed nor a topology. A remote port can belong to such an adapter, and only the
+// remote host can check this.
 static bool canOmitSpeedAndTopology(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);

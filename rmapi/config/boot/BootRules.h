@@ -9,14 +9,12 @@ constexpr int32_t TOPOLOGY_POINT_TO_POINT = 3;
 bool supportsOnlyPointToPoint(int board);
 bool usesPellixSpeedCodes(int board);
 bool supportsFabricAssignedBootLun(int board);
-// Checks whether the adapter can boot from NVMe devices, and writes the result to `isSupported`. Returns RM_STATUS_OK,
-// or the status of checkIfFeatureIsSupported() if the check fails. If the name of the port cannot be read, NVMe counts
-// as not supported, and the function returns RM_STATUS_OK.
+// Checks whether the adapter can boot from NVMe devices. If the name of the port cannot be read, NVMe counts as not
+// supported, and the function returns RM_STATUS_OK.
 [[nodiscard]] RM_STATUS readNvmeBootSupport(int board, bool& isSupported);
 
-// An adapter can offer its boot code when the host starts. The image of region 4 (the wake-up record) says whether this
-// is enabled. readBootState() writes this image to `bootState`, and isBootEnabled() evaluates it. If an adapter does
-// not use region 4, readBootState() creates an equivalent image.
+// `bootState` is the image of region 4 (the wake-up record), or an equivalent image if the adapter does not use this
+// region. It says whether the adapter offers its boot code when the host starts.
 RM_STATUS readBootState(int board, uint8_t* bootState);
 bool isBootEnabled(int board, const uint8_t* bootState);
 
@@ -32,8 +30,8 @@ void setBootStateAndMarkUnsupportedSettings(Record& record, int board, const uin
         record.LinkSpeed.Value = record.Topology.Value = BOOT_NOT_APPLICABLE;
 }
 
-// Returns true if the D_ID of a boot device (the address of the target in the fabric) is valid. Its last byte must be a
-// valid address in a loop, or 0 if the target is not in a loop. The D_ID 0 means that the boot device has none.
+// Checks the D_ID of a boot device (the address of the target in the fabric). Its last byte must be 0 or a valid loop
+// address.
 bool isValidDid(uint32_t did);
 // Checks whether these settings of the link are valid for the port. Acquires the port's semaphore. If the port does not
 // support loops (`alPa` is BOOT_NOT_APPLICABLE), accepts every speed and topology.

@@ -12,8 +12,8 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/port/NicSettings.h"
 
-// Checks whether SC_SetXROMPresentation() must be called to show the expansion ROM to the host, or to hide it if `show`
-// is false. `needsChange` is also false if the adapter does not allow this change.
+// Checks whether the expansion ROM must be shown to the host, or hidden if `show` is false. `needsChange` is also false
+// if the adapter does not allow this.
 static RM_STATUS checkRomNeedsChange(int board, bool show, bool& needsChange)
 {
     // If the port has no such setting, SC_GetXROMPresentation() does not write to these two variables. Their first

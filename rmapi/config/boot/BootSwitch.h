@@ -5,21 +5,16 @@
 
 // Enables the boot code of the port's adapter if bit 0 of `state` is set. Otherwise disables the boot code.
 //
-// Returns RM_STATUS_OK if the boot code now has this state;
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter cannot boot a host;
-// RM_STATUS_ERROR_TARGET_MODE if the port is in target mode;
-// RM_STATUS_ERROR_NO_BOOT_BIOS if the flash of the adapter contains no boot code;
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter cannot boot a host;
+// RM_STATUS_ERROR_NO_BOOT_BIOS if its flash contains no boot code;
 // RM_STATUS_ERROR_READ_WAKEUP, RM_STATUS_ERROR_UPDATE_WAKEUP or RM_STATUS_ERROR_DISABLE_BOOT_BIOS if an SLI-3 adapter
-// rejects the change;
-// RM_STATUS_ERROR_HBA_BUSY if another process holds the port's semaphore.
+// rejects the change.
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state);
 // Like SetBootBiosState(), for a caller that holds the port's semaphore.
 RM_STATUS setBootBiosStateOfLockedPort(HBA_NAME port, uint32_t state);
-// Makes the expansion ROM of an SLI-4 adapter visible to the host. The host needs the ROM to find the boot code.
-// Returns RM_STATUS_OK if the ROM is visible, and also if the adapter does not allow this change. The caller must hold
-// the port's semaphore.
+// Makes the expansion ROM of an SLI-4 adapter visible, so that the host finds the boot code. Returns RM_STATUS_OK also
+// if the adapter does not allow this. The caller must hold the port's semaphore.
 RM_STATUS makeBootRomVisibleToHost(int board);
-// Enables or disables booting from the network. `method` is the name of the protocol by which the host boots, for
-// example "PXE". It can be null if `enable` is 0. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not
-// belong to a converged adapter.
+// Enables or disables booting from the network, which only converged adapters support. `method` is the protocol, for
+// example "PXE". It can be null if `enable` is 0.
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method);

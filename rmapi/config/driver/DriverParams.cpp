@@ -1,5 +1,4 @@
-// Lists and changes driver parameters. Each type of driver has its own functions for this. The table DRIVERS contains
-// them, and the code in this file selects the functions for the driver of a port.
+// Lists and changes driver parameters. The table DRIVERS contains the functions for each type of driver.
 #include "rmapi/config/driver/DriverParams.h"
 
 #include <algorithm>

@@ -5,8 +5,8 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// Returns whether a request changes the queue depth of the disks. This parameter is a special case: the driver reads
-// the parameter only when the driver is loaded, but the kernel can change the queue depth of each disk at any time.
+// The queue depth of the disks is a special case: the kernel can change it at any time, although the driver reads this
+// parameter only when it is loaded.
 static bool isQueueDepthRequest(const char* request)
 {
     return std::string_view(request).starts_with("lun-queue-depth=");
@@ -25,9 +25,8 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, 
     if (!param.isInRange() && !param.isDefault())  // some parameters have a default value outside their limits
         return RM_STATUS_ERROR_PARAM_RANGE;
 
-    // A parameter that needs a restart of the driver or of the host cannot be changed in the running driver. Only one
-    // such request is accepted: a permanent change of the queue depth for all ports. It is set on each disk, and needs
-    // no restart.
+    // A parameter that needs a restart cannot be changed in the running driver. The only exception is a permanent
+    // change of the queue depth for all ports.
     const bool isSetOnDisks = isQueueDepthRequest(request) && (flags & SET_PARAM_GLOBAL);
     const bool isAcceptedException = isSetOnDisks && (flags & SET_PARAM_PERMANENT);
     const bool needsRestart =

@@ -7,8 +7,8 @@
 #include "common/Lines.h"
 #include "rmapi/config/driver/DriverParams.h"
 
-// Copies lines into one block, in which each line occupies `width` bytes. `width` receives the length of the longest
-// line plus `spareBytes`. The caller must free the block. Returns null if there is no memory.
+// Copies lines into one block, which the caller must free. Each line occupies `width` bytes: the longest length plus
+// `spareBytes`.
 char* allocateBlockWithLines(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width,
                              RM_STATUS* status);
 

@@ -1,10 +1,10 @@
-// Reads and writes the configuration file of drivers up to version 7. A line of this file sets an option:
+// Reads and writes the configuration file of drivers up to version 7. A line sets an option for all ports, or for one
+// instance of the driver:
 //
 //     int frfc_nodev_tmo = 30;
 //     int frfc0_nodev_tmo = -1;
 //
-// The first line is for all ports. The second line is only for instance 0 of the driver. The driver has one instance
-// for each port. The value -1 means that this port uses the value of the first line.
+// Each port has its own instance. The value -1 means that the port uses the value for all ports.
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -64,8 +64,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 
 // ---- Writing
 
-// FRFC_CONF_FILE is a link to the configuration file. This function replaces the configuration file, and keeps a copy
-// of the old one. If there is a file in place of the link, the function does not change this file, and fails.
+// Replaces the file to which the link FRFC_CONF_FILE leads, and keeps a copy. Fails if this path is not a link.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
 {
     std::error_code failed;
@@ -121,9 +120,8 @@ static bool isOptionForSingleDriverInstance(const std::string& option, const std
            option.substr(endOfNumber) == '_' + name;
 }
 
-// Makes a permanent change for SetDriverParam() ("Sdp") if the driver is of version 7 or older ("V1"): changes a
-// parameter for all ports in FRFC_CONF_FILE. The options for single ports get the value -1, which means that these
-// ports also use the value for all ports.
+// Changes a parameter for all ports in FRFC_CONF_FILE. The options for single ports become -1, so that these ports use
+// the same value.
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 {
     constexpr auto SAME_AS_ALL_PORTS = static_cast<uint32_t>(-1);

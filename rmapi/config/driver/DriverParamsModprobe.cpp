@@ -1,10 +1,8 @@
-// Reads and writes the options that modprobe passes to the driver, if the driver has version 8 or later. The library
-// writes all options into one line at the end of modprobe's configuration file, after a header:
+// Reads and writes the options that modprobe passes to drivers from version 8. The library writes all options into one
+// line after a header, and does not change the lines of other drivers:
 //
 //     # Dovove frfc options
 //     options frfc frfc_log_verbose=0x0 frfc_nodev_tmo=45
-//
-// The file can also contain lines for other drivers. These lines do not change.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -35,9 +33,8 @@ static constexpr struct {
 };
 static constexpr char NEW_FILE[] = "/etc/modprobe.conf.new";
 
-// Creates the file riz-frfc.conf, which then contains only a comment. Returns false if the directory of the file does
-// not exist. If another process has just created the file, returns true and does not change the file, because it can
-// already contain options.
+// Creates the file riz-frfc.conf with only a comment. If another process has just created the file, keeps its content,
+// because it can already contain options.
 static bool createModprobeOptionsFile()
 {
     constexpr std::string_view CONTENT = "# This file is used to configure frfc parameters and aliases\n";
@@ -50,9 +47,8 @@ static bool createModprobeOptionsFile()
     return fchmod(file.get(), MODE) == 0 && writeAll(file.get(), CONTENT);
 }
 
-// Finds the file with the options for modprobe. In spite of its name, this function also creates the file if there is
-// none. `kind` receives the number of its row in FILES, beginning with 1. Returns 0, or 1 if there is no file and it
-// cannot be created.
+// Finds the file with the options for modprobe, or creates it. `kind` receives the number of its row in FILES,
+// beginning with 1. Returns 0, or 1 if there is no file.
 int getDriverParamFileType(uint32_t* kind)
 {
     std::error_code ignored;
@@ -76,8 +72,7 @@ const char* findOrCreateOptionsFile()
 
 // ---- Reading
 
-// Completes the last line of a file, so that more lines can be appended to the file. If the last line has no newline,
-// or has a backslash before its newline, modprobe would read the next line as a part of the last line.
+// Ends the last line of a file, so that lines can be appended. After a backslash, modprobe would ignore the newline.
 static void addMissingLineEnd(std::string& line)
 {
     while (!line.ends_with('\n') || line.ends_with("\\\n"))
@@ -163,9 +158,8 @@ static std::string formatOptionsFile(Lines lines, bool useExistingHeader, const 
     return joinLines(lines);
 }
 
-// Writes `lines` and `optionsLine` to the file with the options for modprobe, in place of its old content.
-// `optionsLine` stands after the comment OPTIONS_HEADER (see formatOptionsFile()). Writes NEW_FILE first, which then
-// replaces the old file at once. Keeps a copy of the old file.
+// Replaces the file with the options for modprobe, and keeps a copy of the old file. formatOptionsFile() inserts
+// `optionsLine` after the comment OPTIONS_HEADER.
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useExistingHeader,
                                  const std::string& optionsLine)
 {
@@ -200,9 +194,8 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
     return writeDriverOptionsFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-// Removes all options of the driver from `lines`, and also the comment OPTIONS_HEADER above them. Returns the options
-// in one new line, which contains the requested value. If the requested value is the default value, the new line does
-// not contain the parameter. The caller writes the new line and the comment to the file.
+// Removes the driver's options and the comment above them from `lines`. Returns the options in one new line, which
+// contains the requested value unless it is the default.
 static std::string extractAndChangeOptions(Lines& lines, const RequestedParam& param)
 {
     const std::string key = "frfc_" + formatParamNameForConfigFile(param.record);
@@ -253,9 +246,8 @@ static RM_STATUS changeOptionsFile(const RequestedParam& param)
     return LinuxWriteModprobeFile(lines, USE_EXISTING_HEADER, options);
 }
 
-// Changes a parameter permanently for all ports, in the options for modprobe. SetDriverParam() ("Sdp") calls this
-// function if the driver is of version 8 or later ("V2"). The ramdisk contains a copy of these options. So it must be
-// built again.
+// Changes a parameter permanently for all ports, in the options for modprobe. The ramdisk contains a copy of these
+// options, and must be built again.
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;

@@ -78,9 +78,8 @@ int removeEntry(std::string& optionsLine, const char* key)
     return RM_STATUS_OK;
 }
 
-// Merges two lines: adds the entries of `furtherLine` to `optionsLine`. Does not add the entry `key`, which the caller
-// has already set or removed in `optionsLine`. If both lines contain an entry with the same key, the entry in
-// `optionsLine` remains. A comment at the end of `optionsLine` is lost.
+// Adds the entries of `furtherLine` to `optionsLine`, except for `key` and for entries that `optionsLine` already
+// contains. A comment at the end of `optionsLine` is lost.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key)
 {
     OptionsLine options, further;

@@ -1,11 +1,9 @@
-// Builds the initial ramdisk after a change of the driver's options, because the ramdisk contains a copy
-// of these options.
+// Builds the initial ramdisk after a change of the driver's options, because the ramdisk contains a copy of these
+// options.
 //
-// A background process builds the ramdisk, because the process that changed the options can end at any time:
-//
-// - The background process first waits some seconds for more changes of the options.
-// - If the options change while it is building the ramdisk, it builds the ramdisk again.
-// - Each change of the options starts a background process. If there is already such a process, the new process ends.
+// A background process does this, because the process that changed the options can end at any time. It first waits some
+// seconds for more changes. If the options change later, it builds the ramdisk again. Each change starts such a
+// process, but only one continues.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -63,8 +61,8 @@ static void create_init_ram_disk(const NamedSemaphore& semaphore)
     }
 }
 
-// Separates this process from its terminal, and closes all files of the original process. If this process kept a pipe
-// open, for example, the reader of the pipe would wait until the ramdisk is complete.
+// Separates this process from its terminal, and closes all inherited files. Otherwise the reader of an open pipe would
+// wait until the ramdisk is complete.
 static void detachFromTerminalAndFiles()
 {
     if (setpgrp() != 0) {
@@ -80,12 +78,11 @@ static void detachFromTerminalAndFiles()
     closefrom(STDERR_FILENO + 1);
 }
 
-// Runs in the first child of the original process. Starts a second child, which builds the ramdisk, and then ends the
-// first child. So process 1 becomes the parent of the second child, and the original process does not have to wait
-// until the ramdisk is complete.
+// Starts a second child, which builds the ramdisk, and ends the first child. So the original process does not have to
+// wait for the second child.
 //
-// The two children must never write to the log or call exit(). These calls need locks, and another thread of the
-// original process may have held such a lock during fork(). In a child, this lock would never be released.
+// The children must never write to the log or call exit(). These calls need locks, which another thread may have held
+// during fork(). In a child, such a lock is never released.
 [[noreturn]] static void startSecondChildAndExit(const NamedSemaphore& semaphore)
 {
     const pid_t worker = fork();
@@ -105,8 +102,8 @@ static bool waitForEndOfChildProcess(pid_t firstChild)
     do
         ended = waitpid(firstChild, &status, 0);
     while (ended < 0 && errno == EINTR);
-    // If another thread has already waited for the child, waitpid() fails, and `status` is still 0. Then assume that
-    // the first child has started the second child. It only fails if fork() fails, which is rare.
+    // If another thread has already waited for the child, waitpid() fails, and `status` is still 0. Then assume
+    // success, because fork() rarely fails.
     return status == 0;
 }
 

@@ -57,9 +57,8 @@ uint16_t convertToParamActivation(uint16_t driverClass)
     return driverClass < std::size(ACTIVATIONS) ? ACTIVATIONS[driverClass] : PARAM_ACTIVATION_UNKNOWN;
 }
 
-// Writes a list of the driver's parameters to gDriverParamsBuf1. `convertParam` converts each record, and returns false
-// if the list must not contain this parameter. `count` receives the number of listed parameters. Its value before the
-// call does not matter.
+// Lists the driver's parameters in gDriverParamsBuf1. `convertParam` converts each record, and returns false if the
+// list must not contain it.
 RM_STATUS convertAndFilterDriverParams(HBA_NAME port, uint32_t* count,
                                        const std::function<bool(RM_DriverParam& param)>& convertParam)
 {
@@ -80,8 +79,8 @@ RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return convertAndFilterDriverParams(port, count, [kind](RM_DriverParam& param) {
         param.activation = convertToParamActivation(param.activation);
-        // A running driver has separate values for each port, but no value for all ports. So the global list contains
-        // the default value at first. The callers that make this list then copy the values from the configuration file.
+        // The driver has no values for all ports together. So the global list begins with the default values, and
+        // callers add the values from the configuration file.
         if (kind == PARAM_GLOBAL)
             param.current = param.defaultValue;
         return isUserChangeable(param, kind);

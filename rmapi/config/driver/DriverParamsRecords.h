@@ -12,20 +12,18 @@
 // RM_STATUS_ERROR_INVALID_HANDLE if the board map does not contain the port.
 RM_STATUS findBoardOfPort(HBA_NAME port, int& board);
 
-// Parses a decimal number, or a hexadecimal number after "0x", at the start of a text. Returns no value if there is no
-// number, or if the number does not fit into 32 bits. -1 becomes 0xFFFFFFFF, because configuration files contain large
-// values as negative numbers.
+// Parses the decimal number, or the hexadecimal number after "0x", at the start of a text. -1 becomes 0xFFFFFFFF,
+// because configuration files contain large values as negative numbers.
 std::optional<uint32_t> parseParamNumber(const char* text);
 
 // Returns the name that a parameter has in configuration files, for example "log_verbose" for "log-verbose".
 std::string formatParamNameForConfigFile(const RM_DriverParam& param);
 
-// Writes to gDriverParamsBuf1 a list of the parameters that users can change. If `kind` is PARAM_PER_PORT, the list
-// contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
+// Lists the parameters that users can change in gDriverParamsBuf1: with the current values for PARAM_PER_PORT, or with
+// the default values for PARAM_GLOBAL.
 RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count);
-// Like listChangeableParams(), but `convertParam` converts each record of the driver, and returns whether the
-// list must contain the parameter. The functions for VMware and Solaris use it, because their lists contain other
-// parameters than the list for Linux.
+// Like listChangeableParams(), but `convertParam` converts each record, and returns whether the list contains it.
+// VMware and Solaris need other lists than Linux.
 RM_STATUS convertAndFilterDriverParams(HBA_NAME port, uint32_t* count,
                                        const std::function<bool(RM_DriverParam& param)>& convertParam);
 // The driver reports for each parameter a number that says when a change takes effect. These two numbers mean that the
@@ -34,9 +32,8 @@ constexpr uint16_t DRIVER_CLASS_AFTER_REBOOT = 0, DRIVER_CLASS_AFTER_RELOAD = 2;
 // Converts the driver's number for a parameter, which says when a change takes effect, into a value of
 // RM_ParamActivation.
 uint16_t convertToParamActivation(uint16_t driverClass);
-// Copies the value of a parameter from a configuration file to gDriverParamsBuf1, whose first `count` records are in
-// use. `key` and `value` are for example "frfc_log_verbose" and "0x40". Does nothing if the buffer does not contain
-// this parameter, or if `value` is not a number.
+// Copies a value from a configuration file to the first `count` records of gDriverParamsBuf1. `key` is for example
+// "frfc_log_verbose". Ignores unknown parameters, and values that are not numbers.
 void setValueInParamList(std::string_view key, const char* value, uint32_t count);
 
 // A parsed request "name=value".

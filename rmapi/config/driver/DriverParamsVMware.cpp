@@ -3,8 +3,8 @@
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// Converts a record that the driver has returned. Returns whether the list of global parameters must contain it. This
-// list also contains the parameters that have neither the flag PARAM_GLOBAL nor the flag PARAM_PER_PORT.
+// Converts a record of the driver. Returns whether the parameter is global, which is also true without the flags
+// PARAM_GLOBAL and PARAM_PER_PORT.
 static bool convertActivationAndCheckIfGlobal(RM_DriverParam& param)
 {
     param.activation = convertToParamActivation(param.activation);

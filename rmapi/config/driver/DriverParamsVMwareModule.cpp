@@ -1,9 +1,8 @@
-// Reads the driver's options on a VMware host. The tool esxcfg-module prints these options in one line:
+// Reads the driver's options on a VMware host, which esxcfg-module prints in one line:
 //
 //     frfc enabled = 1 options = 'frfc_nodev_tmo=60 frfc_log_verbose=0x10'
 //
-// The library for local ports (libadmlocal) must not run programs. So it has its own version of this file, which does
-// not read the options.
+// libadmlocal has its own version of this file, because it must not run programs.
 #include <sys/mman.h>
 #include <unistd.h>
 

@@ -4,8 +4,8 @@
 
 #include "RmParams.h"
 
-// Offsets of the 16-bit numbers in the pages. A QSFP has all its numbers in page A0. An SFP has its wavelength in page
-// A0, and all other numbers in page A2. Page A2 begins with the thresholds for alarms, which are 16-bit numbers too.
+// Offsets of the 16-bit numbers in the pages. An SFP has its wavelength in page A0, and all other numbers in page A2,
+// which begins with the thresholds for alarms.
 namespace sfp {
 constexpr uint8_t WAVELENGTH = 60, THRESHOLDS_END = 40;
 constexpr uint8_t TEMPERATURE = 96, VOLTAGE = 98, BIAS = 100, TX_POWER = 102, RX_POWER = 104;
@@ -23,9 +23,8 @@ struct TransceiverPages {
     bool isQsfp = false;
 };
 
-// Finds out whether the pages belong to a QSFP, and sets isQsfp. Marks page A0 as missing if several of its texts
-// contain characters that cannot be printed, because such a page was not read correctly. Fills missing pages with
-// zeros. Call this function before you convert the byte order of the pages.
+// Sets `isQsfp`, and fills missing pages with zeros. Page A0 also counts as missing if several of its texts cannot be
+// printed. Call this function before you convert the byte order of the pages.
 void detectQsfpAndClearUnreadablePages(TransceiverPages& pages);
 // Copies the values in the pages to the summary. Call detectQsfpAndClearUnreadablePages() first, and then convert the
 // numbers in the pages to the byte order of the host.

@@ -35,8 +35,7 @@ static void reverseBytesOfWordsIfPageWasRead(int readFailed, uint8_t* page)
         SwapDataBlock(page, page, SFF_PAGE_SIZE);
 }
 
-// Converts the numbers in the pages of an SFP to the byte order of the host. The pages contain big-endian numbers.
-// a0Failed and a2Failed are not 0 if the page could not be read.
+// Converts the numbers in the pages of an SFP, which are big-endian, to the byte order of the host.
 void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
@@ -51,9 +50,8 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
     swapBytesOfNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
 }
 
-// Converts the numbers in the pages of an SFP to the byte order of the host, if an older adapter has returned the
-// pages. On a little-endian host, the bytes of each 32-bit word arrive in reverse order. On a big-endian host, there is
-// nothing to convert. a0Failed and a2Failed are not 0 if the page could not be read.
+// Like BFS_ProcessLmsdByteOrder_Tamrel(), for the pages of an older adapter. On a little-endian host, the bytes of each
+// 32-bit word arrive in reverse order.
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
@@ -168,8 +166,8 @@ static RM_STATUS copyAndDecodeTransceiverPages(int board, TransceiverPages pages
 // Reads the pages of a port's transceiver, and decodes them into the summary.
 RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary)
 {
-    // The byte FcSpeeds of some modules contains only a flag, which means that their speeds are in another byte. This
-    // function does not read the other byte. Instead, it reports two fixed speeds for such modules.
+    // Some modules only report that their speeds are in another byte. This function does not read the other byte, but
+    // reports two fixed speeds.
     constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, SPEED_16G = 0x20, SPEED_32G = 0x08;
     if (const RM_STATUS failed =
             copyAndDecodeTransceiverPages(board, readTransceiverPagesOfBoard(board), pageA0, pageA2, *summary))
@@ -207,10 +205,8 @@ RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 
 // ---- Records
 
-// Call this before a transceiver is read. Writes the supported version to the caller's record, and finds the board of
-// the port. Returns RM_STATUS_ERROR_SMALL_BUFFER if the caller's buffer is too small for the record, and
-// RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN. `call` is the name of the called function, for the
-// log.
+// Prepares the record before a transceiver is read, and finds the board of the port. `call` is the name of the calling
+// function, for the log.
 static RM_STATUS setSffDataVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board,
                                                const char* call)
 {

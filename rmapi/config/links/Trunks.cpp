@@ -39,8 +39,8 @@ struct TrunkPort {
     KdlTrunkInfo trunk{};
 };
 
-// Finds out which trunks the adapter has, from the links that the trunk of each port uses. `linkCount` is the number of
-// links of the adapter. Returns an empty value if the combination of links is invalid.
+// Derives the adapter's trunk mode from the links that each port uses. Returns no value if this combination of links is
+// invalid.
 std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<TrunkPort>& ports)
 {
     const uint8_t first = getLinksOfTrunk(ports[0].trunk),
@@ -58,8 +58,8 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
     return std::nullopt;
 }
 
-// Reads the numbers of the links that belong to a port's trunk. These are the numbers that are printed on the adapter.
-// If the adapter does not report them, the links are numbered from 0.
+// Reads the numbers of a trunk's links, as they are printed on the adapter. If the adapter does not report them, the
+// numbers begin with 0.
 RM_STATUS readLinkNumbersOfTrunk(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
     // SLI_CFG_GetPortName() writes the number of each link of the adapter to `digits`, as a character from '0' to '9'.
@@ -100,8 +100,8 @@ void fillTrunkList(const std::vector<TrunkPort>& ports, RM_TRUNK_INFO& info)
     // All trunks of an adapter have the same number of links.
     const auto linksPerTrunk = uint32_t(std::popcount(getLinksOfTrunk(ports[0].trunk)));
     info.trunkCount = info.linkCount / linksPerTrunk;
-    // The driver reports two masks of 4 bits: the links that are up in the lower bits, and all links of the trunk in
-    // the upper bits. RM_TRUNK_INFO contains these masks in the opposite order.
+    // The driver reports the links that are up in the lower 4 bits, and all links in the upper bits. RM_TRUNK_INFO has
+    // the opposite order.
     for (uint32_t i = 0; i < info.trunkCount; ++i)
         info.trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
 }

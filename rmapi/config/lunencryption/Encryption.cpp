@@ -13,11 +13,8 @@
 
 enum class FunctionKind { ReturnsList, ReturnsNoList };
 
-// Checks whether a function of the encryption library can be called now. After a call has failed, all other calls are
-// refused with the status of the failed call, until the library is loaded again (see RmEncryption.h).
-//
-// There is one exception: the last call can have failed because the caller's buffer was too small for a list. Then the
-// functions that return a list can be called, so that the caller can try again with a larger buffer.
+// After a failure, all calls are refused with the status of this failure, until the library is loaded again (see
+// RmEncryption.h). If a list was too long for the caller's buffer, functions that return a list can still be called.
 template <typename Function>
 static RM_STATUS checkCallIsAllowed(const RizSecEntry<Function>& entry, bool hasValidArguments, FunctionKind kind)
 {
@@ -55,10 +52,8 @@ static RM_STATUS checkAndCallEncryptionLibrary(const RizSecEntry<Function>& entr
 
 // ---- Lists
 
-// Converts the status of a library function that returns a list, and updates `count`. Before this call, `count` is the
-// capacity of the caller's buffer. If the status is RM_STATUS_OK, `count` receives the number of entries in the buffer.
-// If it is RM_STATUS_ERROR_MORE_DATA, `count` receives the capacity that the list needs. `reportedCount` is the count
-// that the library has returned.
+// Converts the status of a library function that returns a list. Changes `count` from the capacity of the caller's
+// buffer to the number of entries, or to the necessary capacity for RM_STATUS_ERROR_MORE_DATA.
 static RM_STATUS convertStatusAndSetCount(int32_t status, int32_t reportedCount, int32_t& count)
 {
     if (status == RIZSEC_OK) {
@@ -69,8 +64,7 @@ static RM_STATUS convertStatusAndSetCount(int32_t status, int32_t reportedCount,
     return status == RIZSEC_MORE_DATA ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_ERROR_RIZSEC;
 }
 
-// Allocates `count` blocks of `size` bytes, which are filled with zeros. Returns the address as a pointer to Record, or
-// null if there is not enough memory. The memory can contain several records, or one record with a list behind it.
+// Allocates memory that is filled with zeros. It can contain several records, or one record with a list behind it.
 template <typename Record>
 static auto allocateZeroed(size_t count, size_t size)
 {
@@ -79,13 +73,9 @@ static auto allocateZeroed(size_t count, size_t size)
 
 constexpr bool NO_INPUT_TO_CHECK = true;  // for functions that have only output arguments
 
-// Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyEntry`.
-// Some of these functions have an input argument before the count and the list, for example the name of a LUN. Pass
-// this argument as `input`. The rules for a valid argument are different for each function, so check the argument
-// before, and pass the result as isInputValid. For functions without input, pass NO_INPUT_TO_CHECK.
-//
-// Before the call, `count` is the capacity of `entries`. After the call, it is the number of entries, or the necessary
-// capacity if the list is too long.
+// Calls a library function that returns a list, and copies its entries to the caller's buffer. `input` is the argument
+// before the count and the list, for example the name of a LUN. Check this argument first, and pass the result as
+// isInputValid. convertStatusAndSetCount() explains `count`.
 template <typename Function, typename To, typename From>
 static RM_STATUS callEncryptionLibraryAndCopyList(const RizSecEntry<Function>& entry, bool isInputValid, int32_t* count,
                                                   To* entries, void (*copyEntry)(To& to, const From& from),
@@ -112,8 +102,8 @@ static bool hasText(const char* text)
     return text && *text;
 }
 
-// Converts a name into a record of the encryption library. Returns no value if the name is missing or too long. A long
-// name is not shortened, because the result could be the name of a different LUN or key.
+// Returns no value if the name is missing or too long. A long name is not shortened, because the result could be the
+// name of a different LUN or key.
 template <typename Record>
 static std::optional<Record> convertNameToRecord(const char* name)
 {
@@ -320,9 +310,8 @@ RM_STATUS CRM_GetELunMigrationStatus(const char* lunName, int32_t* count, RM_ELu
 constexpr uint32_t CryptoModeTable[] = {0x0,     0x10210, 0x10220,   0x1010210, 0x1010220, 0x10010,  0x10020,
                                         0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120, 0x2010140};
 
-// Converts a value of the encryption library into a crypto mode. For an unknown reason, compares only the low 24 bits,
-// and returns the first mode that matches. So some modes are reported as a different mode, for example mode 3 as
-// mode 1. The description of RM_ListCryptoParams() tells callers about this.
+// For an unknown reason, only the low 24 bits are compared. So some modes are reported as a different mode, for example
+// mode 3 as mode 1. RM_ListCryptoParams() documents this.
 static std::optional<int32_t> findCryptoModeByLibraryValue(uint32_t value)
 {
     constexpr uint32_t COMPARED_BITS = 0xFFFFFF;

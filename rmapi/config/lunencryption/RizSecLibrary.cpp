@@ -14,10 +14,10 @@ static void findFunction(void* library, RizSecEntry<Function>& entry)
     entry.function = reinterpret_cast<Function*>(dlsym(library, entry.name));
 }
 
-// Loads the encryption library, finds its functions, and initializes it. If an older library does not have a function,
-// only calls of this function fail later.
+// Loads and initializes the encryption library. If an older library does not have a function, only calls of this
+// function fail later.
 //
-// RIZSEC_FUNCTIONS is the list of all functions. It applies the macro RIZSEC_FIND to each of them.
+// RIZSEC_FUNCTIONS applies the macro RIZSEC_FIND to each function.
 RM_STATUS RM_LoadRizSecLibrary()
 {
     void* library = dlopen(LIBRARY, RTLD_LAZY);

@@ -1,5 +1,5 @@
-// IOBuffer converts a record to bytes, and writes these bytes to a stream. It can also read the bytes from a stream and
-// convert them back. The record consists of fields with fixed sizes. Numbers have the byte order of the host.
+// Writes a record to a stream, and reads it back. The record consists of fields with fixed sizes. Numbers have the byte
+// order of the host.
 #pragma once
 
 #include <algorithm>
@@ -14,9 +14,8 @@ public:
 
     bool addField(int size);  // adds a field of this size to the format; returns false if the buffer is too small
 
-    // add() copies a value into the next field of the record. remove() copies the next field into a value, and does not
-    // delete the field. The value must have the size of the field. Both functions return false if there are no more
-    // fields.
+    // add() copies a value into the next field, and remove() copies the next field into a value. The value must have
+    // the size of the field. Both functions return false after the last field.
     bool add(const uint8_t* bytes);
     bool add(uint32_t number) { return add(reinterpret_cast<const uint8_t*>(&number)); }
     bool add(int32_t number) { return add(uint32_t(number)); }

@@ -53,8 +53,8 @@ ProcessWide<MainManager, AfterFork::Recreate> gMainWWNMgmt;
 
 static std::shared_ptr<CRizWWNMgmt> getOrCreateWwnManager()
 {
-    // The destructor of this static object runs when the process ends or the library is unloaded. It stops the threads
-    // of the manager, but does not delete the manager, because other threads may still be using it.
+    // When the process ends or the library is unloaded, this object stops the threads of the manager. It does not
+    // delete the manager, because other threads may still be using it.
     static const struct Stopper {
         ~Stopper() { gMainWWNMgmt.get().stopManagerThreads(); }
     } stopper;
@@ -66,8 +66,8 @@ void stopAndRemoveWwnManager()
     gMainWWNMgmt.get().stopAndRemoveManager();
 }
 
-// Returns RM_STATUS_OK if the port supports the management of its names, and otherwise the reason why not. Without this
-// support, the names cannot be changed, and the functions below do not read them either.
+// Checks whether the port supports the management of its names. If it does not, the functions below neither change nor
+// read the names.
 static RM_STATUS checkWwnManagementSupport(const HBA_NAME& port)
 {
     if (hasFeature(port, FEATURE_COMSTAR))

@@ -127,8 +127,8 @@ NamesRead getVolatileWwns(const CRizWWN& record)
 {
     if (!record.IsRunningVolatileWWNs())
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
-    // If a pending change will restore the factory WWPN, the volatile names are not reported, although the port still
-    // uses them until the restart. The reason is unknown. GetConfiguredWWPN() returns zeros if no change is pending.
+    // For an unknown reason, the volatile names are not reported if a pending change will restore the factory WWPN.
+    // GetConfiguredWWPN() returns zeros if no change is pending.
     const bool isFactoryWwpnPending = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
     if (isFactoryWwpnPending || isNamedByFabric(record))
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
@@ -184,9 +184,8 @@ NamesRead getWwnsOfKind(const CRizWWN& record, uint32_t kind)
 
 }  // namespace
 
-// Returns the port names (WWPN and WWNN) of the requested kind, for example WWN_READ_FACTORY. They come from the record
-// of the port, which other threads can change at any time. So this function works with a copy of the record, and makes
-// a new copy after each update of the record.
+// Returns the port names of the requested kind, for example WWN_READ_FACTORY. Other threads can change the record at
+// any time, so this function works with copies.
 RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
     CRizWWN* record = GetWWNObject(port);

@@ -1,20 +1,16 @@
-// CRizWWNMgmt manages the names (WWPN and WWNN) of all local ports. It has one record (CRizWWN) for each board
-// and two threads:
+// CRizWWNMgmt manages the names (WWPN and WWNN) of all local ports. It has one record (CRizWWN) for each board, and two
+// threads:
 // - The initialisation thread reads the names of all ports into the records.
 // - The change thread writes new names to the adapters. It also lists all names in the storage network, because a new
 //   name must not belong to another port.
 //
-// A change takes effect when the host restarts. Until then, it is *pending*. All processes share a data file, which
-// contains the pending changes.
+// A change is *pending* until the host restarts. All processes share a data file with the pending changes.
 //
-// A change of names needs several calls of WWNMgmtChange():
-// 1. The first call stores the change in the record of the port, and sets m_IsChangeInProgress.
-// 2. The change thread makes the change, stores the result, clears m_IsChangeInProgress and sets m_ChangeDone.
-// 3. A later call with the same arguments returns the result, and clears m_ChangeDone.
+// The first call of WWNMgmtChange() queues a change for the change thread. A later call with the same arguments returns
+// the result.
 //
-// A thread that needs several locks must acquire them in this order: m_InitLocks, the semaphore of the port, m_Lock,
-// the lock of the data file, the lock of the log. m_Lock guards all records. It is never held while a command runs on
-// an adapter.
+// Acquire locks in this order: m_InitLocks, the semaphore of the port, m_Lock, the lock of the data file, the lock of
+// the log. m_Lock guards all records. Never hold it while a command runs on an adapter.
 #pragma once
 
 #include <algorithm>
@@ -46,11 +42,8 @@ public:
     RM_STATUS WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
     RM_STATUS WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
     RM_STATUS WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
-    // Checks whether the names of the port can be changed to `wwpn` and `wwnn`. Returns RM_STATUS_OK if they can, or
-    // - RM_STATUS_ERROR_WWN_FORMAT if a name has an invalid format,
-    // - RM_STATUS_ERROR_WWN_NOT_VALID if both names are the same,
-    // - RM_STATUS_ERROR_WWN_DUPLICATE if another local port has the WWPN,
-    // - RM_STATUS_ERROR if `port` is unknown or `status` is null.
+    // Checks whether the names of the port can be changed to `wwpn` and `wwnn`. Returns RM_STATUS_ERROR_WWN_NOT_VALID
+    // if both names are the same, or RM_STATUS_ERROR_WWN_DUPLICATE if another local port has the WWPN.
     RM_STATUS ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status);
 
     // Starts the threads and initialises the record of this port. The initialisation thread then initialises the
@@ -135,9 +128,8 @@ private:
     ChangeResult checkAndWriteWwnChangeToFile(const CRizWWN& planned, CRizWWN& former);
     const CRizWWN* findPortWithSamePendingWwpn(const CRizWWN& planned, const std::vector<CRizWWN>& stored) const;
     std::optional<WwnPair> readWwnsForNextRestartFromFile(const CRizWWN& record);
-    // Reads the first `count` records from the data file. `buffer` defines the format of a record (see
-    // CRizWWN::initBuffer()). Returns false if the file exists but cannot be read. If it does not exist, returns true,
-    // and does not change `records`.
+    // Reads the first `count` records from the data file. `buffer` defines their format. Returns false if the file
+    // cannot be read. A missing file is no failure.
     bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);
     // Replaces the data file by a file with these records. `buffer` defines the format of a record.
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);

@@ -1,5 +1,5 @@
-// This part of CRizWWNMgmt handles requests to change names. The first call checks the change and queues it for the
-// change thread. The caller must repeat the call with the same arguments, until it returns the result.
+// This part of CRizWWNMgmt handles requests to change names. Callers repeat a request until it returns the result of
+// the change.
 
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/names/WwnManager.h"
@@ -44,7 +44,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
     if (restored.failure)
         return restored.failure;
     // If the non-volatile names could not be read, the record contains the factory names in their place. These must not
-    // be written over the unknown non-volatile names, unless the port is using the factory names anyway.
+    // replace the unknown names, unless the port already uses them.
     if (restored.usesFactoryNames && restored.names != recordCopy.m_Current)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
     // The names are written also if they are already the non-volatile names. This cancels a pending change, and clears
@@ -67,9 +67,8 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
 
 // ---- Queuing a change, and returning its result
 
-// Starts a change, or returns its result. The first call queues the change, and returns
-// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. When the change thread has made the change, a call with the same arguments
-// returns the result. If `mustBeUnique` is true, no other port may have the new WWPN.
+// Queues a change, and returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. When the change thread has made the change, a call
+// with the same arguments returns the result.
 RM_STATUS CRizWWNMgmt::startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool mustBeUnique,
                                                  RM_WWN_STATUS* status)
 {
@@ -108,16 +107,12 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndQueueWwnChange(CRizWWN& record, c
     return {RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
 }
 
-// Returns true if the last change of the port must be made a second time, because another process has replaced the new
-// names. `isRecent` is true if the change has finished a short time ago.
-//
-// There is no third attempt: otherwise, two processes that want different names would replace each other's names
-// forever. A failed change is not repeated, because its caller receives the failure.
+// Returns true if the last change must be made a second time, because another process has replaced the new names. There
+// is no third attempt: otherwise, two processes that want different names would never finish.
 bool CRizWWNMgmt::mustRepeatWwnChange(const CRizWWN& record, bool isRecent)
 {
-    // If another process has replaced the new names, it has written its own names to the data file. Then the file
-    // contains neither the new names of this change, nor the names that this process found in the file directly after
-    // the change. (These two are different if this process could not write the file.)
+    // Another process has replaced the names if the file contains neither the names of this change, nor the names that
+    // were in the file directly after the change. These two differ if this process could not write the file.
     const std::optional<WwnPair> namesInFile = readWwnsForNextRestartFromFile(record);
     const bool areNamesReplaced =
         namesInFile && namesInFile != record.m_Change.names && namesInFile != record.m_FileNamesAfterChange;
@@ -127,14 +122,13 @@ bool CRizWWNMgmt::mustRepeatWwnChange(const CRizWWN& record, bool isRecent)
 }
 
 // Checks whether an earlier change prevents a new one. Returns
-// - the result of the earlier change, if it is the same change as the new one, and has finished;
-// - RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, if the caller must wait for the earlier change;
+// - the result of the earlier change, if it is the same change and has finished;
+// - RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, if the caller must wait;
 // - an empty value, if the new change can be queued.
 std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChange(CRizWWN& record,
                                                                                    const WwnChange& change)
 {
-    // Normally, a new change must wait until the result of the earlier change has been read. But the caller of the
-    // earlier change may never repeat its call. So the result is discarded after this time.
+    // The result of the earlier change is discarded after this time, because its caller may never repeat the call.
     constexpr std::chrono::seconds RESULT_LIFETIME(10);
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
@@ -172,19 +166,16 @@ bool CRizWWNMgmt::mustRefreshRecordBeforeChange(const CRizWWN& local, const CRiz
         &local == &changed || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
     if (isOutdated && concernsThisChange)
         return true;
-    // The file contains only the last change of each port. If this is a volatile change, the port can also have new
-    // names in flash, from an earlier change. One of them can be `wwpn`. So read the flash, unless m_FlashNames already
-    // contains its names and the record is up to date.
+    // The file contains only the last change of each port. Before a volatile change, the port can have received new
+    // names in flash, and one of them can be `wwpn`. So read the flash, unless m_FlashNames is up to date.
     return stored.m_Pending == PENDING_VOLATILE && (isOutdated || !local.m_FlashNames);
 }
 
-// Call this before the port of `record` gets the name `wwpn`. Other processes can change names too. So this function
-// compares the pending changes in the data file with the records of this process, and updates the records that are out
-// of date. It only needs to update the record of this port, and the records of ports that may already have the name
-// `wwpn`.
+// Call this before the port of `record` gets the name `wwpn`. Updates the record of this port, and of all ports that
+// may already have this name, because other processes can change names too.
 //
-// The data file can also be wrong: if a process was killed, the file can contain a change that was never written to the
-// adapter. Therefore the function reads the adapter, and corrects the file.
+// If a process was killed, the data file can contain a change that was never written to the adapter. Therefore the
+// function reads the adapter, and corrects the file.
 void CRizWWNMgmt::readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 {
     std::vector<CRizWWN*> recordsToRefresh;
@@ -242,8 +233,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
         if (const ChangeResult refusal = checkVolatileWwnsAreAllowed(record, change.names); refusal.status)
             return refusal;
     if (record.areOriginalWwns(change.names)) {
-        // The change only restores names that belonged to this port before. So they are not compared with the names of
-        // other ports. For an unknown reason, the initialisation thread must have tried to read all ports nevertheless.
+        // These names belonged to this port before, so they are not compared with the names of other ports. The reason
+        // for the check of m_Initialized is unknown.
         if (m_Initialized)
             return {};
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
@@ -257,10 +248,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
     return sanResult.status ? sanResult : checkWwnFormatAndLocalDuplicates(record, change.names);
 }
 
-// Returns RM_STATUS_OK if m_SanNames contains all names of the storage network. Otherwise returns
-// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, and the caller must repeat the call. When the names of all local ports were
-// read, the next call makes the change thread search for the names in the storage network. The result is used for only
-// one change.
+// Returns RM_STATUS_OK if m_SanNames contains all names of the storage network. Otherwise makes the change thread
+// search for the names, and the caller must repeat the call. The result is used for only one change.
 RM_STATUS CRizWWNMgmt::requestDiscoveryUnlessDone()
 {
     if (m_DiscoveryDone) {

@@ -1,13 +1,11 @@
-// Reads and writes the data file wwnmgmt.dat, which contains one record for each board, in the order of the board
-// numbers. CRizWWN::pack() defines the format of a record.
+// Reads and writes the data file wwnmgmt.dat, which contains one record for each board (see CRizWWN::pack()).
 //
-// The file contains what an adapter does not report: which change is pending until the host restarts, and which names
-// the port had before this change. A change is first written to the file, and then to the adapter. If the process is
-// killed between these two steps, the file contains names that the adapter has not received. Therefore, if the file and
-// the adapter contain different names, the names on the adapter are right.
+// The file contains what an adapter does not report: the pending change, and the names before this change. A change is
+// written first to the file, and then to the adapter. If a process is killed in between, the names in the file are
+// wrong, and the names on the adapter are right.
 //
-// If the file cannot be read or written, this is only logged. A file that cannot be read is never overwritten, because
-// it can contain changes of other ports.
+// Failures are only logged. A file that cannot be read is never overwritten, because it can contain changes of other
+// ports.
 #include <acl/libacl.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -40,8 +38,8 @@ static bool isProtectedFromOtherUsers(const Descriptor& file, const struct stat&
 
 // ---- Reading and writing
 
-// Reads records from the data file. Returns false if the file cannot be read. A missing file is no failure. If the path
-// belongs to a directory or a FIFO, it counts as an empty file.
+// Returns false if the data file cannot be read. A missing file is no failure. A directory or a FIFO counts as an empty
+// file.
 bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
 {
     std::string content;
@@ -133,10 +131,8 @@ const CRizWWN* CRizWWNMgmt::findPortWithSamePendingWwpn(const CRizWWN& planned,
     return nullptr;
 }
 
-// Writes a planned change to the data file. `former` receives the record that the file contained for this port before.
-// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file is locked
-// during this function, so that two processes cannot reserve the same WWPN. The caller must hold the semaphore of the
-// port.
+// Writes a planned change to the data file. `former` receives the old record of the port. The file is locked, so that
+// two processes cannot reserve the same WWPN. The caller must hold the semaphore of the port.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndWriteWwnChangeToFile(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -175,10 +171,9 @@ std::optional<WwnPair> CRizWWNMgmt::readWwnsForNextRestartFromFile(const CRizWWN
 // Copies the pending change of a port from its record in the file (`stored`) to its record in this process.
 void CRizWWNMgmt::copyPendingChangeFromFile(CRizWWN& record, const CRizWWN& stored) const
 {
-    // Until the host restarts, the old names still count as the non-volatile names of the port, although the adapter
-    // may already contain the new ones. Only the file contains the old names. But if other users can write the file, it
-    // could contain the names of a different port, and a restore would write them to the adapter without a check. So in
-    // this case, accept only the current names and the factory names of this port.
+    // Until the host restarts, the old names in the file count as the non-volatile names, and a restore would write
+    // them to the adapter. If other users can write the file, accept only the current names and the factory names of
+    // this port.
     const WwnPair& oldNames = stored.m_NonVolatile.names;
     const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
     if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
@@ -187,8 +182,8 @@ void CRizWWNMgmt::copyPendingChangeFromFile(CRizWWN& record, const CRizWWN& stor
     record.m_IsPendingInFile = true;
 }
 
-// Updates the names in a record after its pending change has ended: the change has taken effect, or was undone. The
-// names that this process read earlier are now out of date. If isPortHeld is true, the caller has just read them again.
+// Updates the names in a record after its pending change has taken effect, or was undone. If isPortHeld is true, the
+// caller has just read the names again.
 void CRizWWNMgmt::updateWwnsAfterPendingChange(CRizWWN& record, const CRizWWN& stored, bool isPortHeld)
 {
     // If the file contains a volatile change, nothing shows that the names in flash have changed. So keep them.
@@ -202,9 +197,8 @@ void CRizWWNMgmt::updateWwnsAfterPendingChange(CRizWWN& record, const CRizWWN& s
         record.m_Initialized = false;  // so that the non-volatile names are read again
 }
 
-// Updates the pending change of a record from the data file, and then the names that depend on the pending change. If
-// isPortHeld is true, the caller holds the semaphore of the port, and has just read the names on the adapter into the
-// record.
+// Updates the pending change of a record from the data file, and the names that depend on this change. If isPortHeld is
+// true, the caller holds the semaphore of the port, and has just read the names.
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = readWwnRecordsFromFile()[record.m_Board];
@@ -218,8 +212,7 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         record.clearPendingChange();
     } else if (wasPending) {
         // Only the record contains a pending change. If the file contained this change before, another process has
-        // undone it, and the port keeps its current names. Otherwise this process could not write the change to the
-        // file, and the change is still pending.
+        // undone it. Otherwise this process could not write the file, and the change is still pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
         record.setWwnsPendingUntilRestart(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {

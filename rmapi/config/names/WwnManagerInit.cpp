@@ -1,6 +1,5 @@
-// This part of CRizWWNMgmt creates one record for each port, and reads the names of the ports into these records. When
-// a program first reads or changes the names of a port, its thread reads only the names of this port from the adapter.
-// So it does not wait for the other ports: the initialisation thread reads their names afterwards.
+// This part of CRizWWNMgmt reads the names of the ports into the records. A program that needs the names of one port
+// only waits until this port has been read. The initialisation thread reads the other ports.
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -23,9 +22,8 @@ const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::INITIALIZED_BY_THREAD
 
 // ---- Starting the threads
 
-// Creates an empty record for the names of each port, and two threads. The initialisation thread fills the records. The
-// change thread changes names, and runs discovery: it lists the names in the storage network. Returns false if this
-// host has no ports.
+// Creates an empty record for each port, and the two threads (see WwnManager.h). Returns false if this host has no
+// ports.
 bool CRizWWNMgmt::createPortRecordsAndThreads()
 {
     std::lock_guard lock(m_Lock);
@@ -133,8 +131,8 @@ static bool hasUnfinishedWwnChange(const CRizWWN& record)
     return record.IsCallBackPending() || record.IsCallBackDone();
 }
 
-// Reads all names of a port from the adapter into `record`. `semaphore` is the semaphore of the port. If it could not
-// be acquired, only stores the reason. `hasDriverReplied` is the result of readWwnnAndVolatileWwnSupport().
+// Reads all names of a port into `record`. If the semaphore could not be acquired, only stores the reason.
+// `hasDriverReplied` is the result of readWwnnAndVolatileWwnSupport().
 void CRizWWNMgmt::readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& semaphore, bool hasDriverReplied)
 {
     if (!semaphore)
@@ -152,9 +150,9 @@ void CRizWWNMgmt::readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& sem
         record.SetWWNN(names.wwnn);
 }
 
-// Reads the names of a port into its record. Then reads from the data file which new names are pending for this port.
-// The port's semaphore is held until the end, so that no process can change the names between the two steps. m_Lock
-// must not be held while commands run on the adapter. Therefore the names are first read into a copy of the record.
+// Reads the names of a port from the adapter, and its pending change from the data file. Holds the port's semaphore, so
+// that no process can change the names in between. m_Lock must not be held during commands, so the names are first read
+// into a copy.
 void CRizWWNMgmt::initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts)
 {
     const int board = int(&record - m_Records.data());  // the index of the record is the board number
@@ -188,8 +186,8 @@ void CRizWWNMgmt::initializeWwnRecordIfNeeded(CRizWWN& record)
         initializeWwnRecord(record, InitLogTexts::INITIALIZED_BY_CALLER);
 }
 
-// Finds out which change of names is pending for a port, and stores this change in `record`. Reads the data file and
-// the names on the adapter. If `correctsFile` is true, also writes the updated record to the file.
+// Updates the pending change of a port from the data file and the names on the adapter. If `correctsFile` is true, also
+// writes the record to the file.
 void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
 {
     if (hasUnfinishedWwnChange(copyRecordUnderLock(record))) {
@@ -215,9 +213,8 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     std::lock_guard lock(m_Lock);
     if (record.m_IsChangeInProgress)  // a caller has just requested a change; the change thread will update the record
         return;
-    // The non-volatile names that were just read from the adapter can already be the new names, which the port will
-    // only use after the next restart. Until then, m_NonVolatile must contain the old names. So only m_FlashNames
-    // receives the new names.
+    // Until the port restarts, m_NonVolatile must contain the old names. The adapter can already contain the new names,
+    // which only m_FlashNames receives.
     newRecord.m_NonVolatile = record.m_NonVolatile;
     record.copyWwnsReadFromAdapter(newRecord);
     Resync(record, bool(semaphore));

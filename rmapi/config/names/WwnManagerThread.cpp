@@ -43,10 +43,8 @@ void CRizWWNMgmt::DiscoveryProc()
 
 // ---- Changing names
 
-// Sets `found` to true if the port has volatile names. The port would use them instead of new non-volatile names, so
-// the caller must clear them. If the record contains no volatile names, the function reads them from the adapter:
-// another process may have set them, or an earlier attempt to clear them may have failed. Returns RM_STATUS_OK, or the
-// reason why the names cannot be read.
+// Sets `found` to true if the port has volatile names, which it would use instead of new non-volatile names. If the
+// record contains none, reads the adapter, because another process may have set volatile names.
 RM_STATUS CRizWWNMgmt::detectVolatileWwnsBeforeChange(CRizWWN record, bool& found)
 {
     found = record.m_VolatileSupported && (record.m_RunningVolatile || record.m_Pending == PENDING_VOLATILE);
@@ -59,12 +57,10 @@ RM_STATUS CRizWWNMgmt::detectVolatileWwnsBeforeChange(CRizWWN record, bool& foun
     return record.checkWwnsForNextRestartAreKnown();
 }
 
-// Call this after new non-volatile names were written. Sets `found` to true if the port would still start with other
-// names, because it has volatile names. Returns RM_STATUS_OK, or the reason why the names cannot be read.
+// Sets `found` to true if the port would start with volatile names instead of the new non-volatile names.
 //
-// SLI-3 adapters are not checked. Until such an adapter restarts, it can report its current names instead of the names
-// that it will use next. Then `found` would be wrong, and the caller would clear the volatile names, which restarts the
-// adapter.
+// SLI-3 adapters are not checked. Until they restart, they can report their current names instead of the next names.
+// The caller would then clear the volatile names, which restarts the adapter.
 RM_STATUS CRizWWNMgmt::detectVolatileWwnsAfterChange(CRizWWN record, bool& found)
 {
     found = false;
@@ -75,9 +71,8 @@ RM_STATUS CRizWWNMgmt::detectVolatileWwnsAfterChange(CRizWWN record, bool& found
     return failed;
 }
 
-// Writes the planned change first to the data file (checkAndWriteWwnChangeToFile()), and then to the adapter
-// (ChangeAdapterWWN()). In the reverse order, the old names would be lost if the process was killed between the two
-// steps.
+// Writes the data file before the adapter. In the reverse order, the old names would be lost if the process was killed
+// in between.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeWwnsToFileAndAdapter(const CRizWWN& planned)
 {
     const int board = int(planned.m_Board);
@@ -92,9 +87,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeWwnsToFileAndAdapter(const CRizWWN& 
     if (!failed)
         return {};
     log(THREAD, "Low-level error encountered on Board ", board, ". ReturnStat: ", failed);
-    // The command has failed, for example with a timeout. But the adapter may have stored the new names nevertheless.
-    // So read the names from the adapter (FillObject()). Restore the old record in the file only if the adapter does
-    // not report the new names.
+    // The adapter may have stored the new names although the command has failed. So restore the old record in the file
+    // only if the adapter does not report the new names.
     CRizWWN current = planned;  // receives what the adapter contains now
     current.FillObject(kind == WWN_CHANGE_VOLATILE ? WWN_READ_VOLATILE : WWN_READ_NON_VOLATILE);
     const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? current.m_Volatile : current.m_NonVolatile;
@@ -118,9 +112,8 @@ void CRizWWNMgmt::storeWwnChangeInRecord(CRizWWN& record, const CRizWWN& planned
     logAllWwnRecords();
 }
 
-// Clears the volatile names of a port that has received new non-volatile names. The port would use the volatile names
-// instead. `wereDetectedBefore` is the result of detectVolatileWwnsBeforeChange(). If it is false, the function checks
-// again: volatile names that were the same as the old non-volatile names can only be detected now.
+// Clears the volatile names of a port, which would replace its new non-volatile names. If none were detected before,
+// checks again: volatile names that were the same as the old non-volatile names can only be detected now.
 RM_STATUS CRizWWNMgmt::clearVolatileWwnsAfterChange(const CRizWWN& before, bool wereDetectedBefore) const
 {
     if (!wereDetectedBefore) {
@@ -188,8 +181,8 @@ void CRizWWNMgmt::discoverWwnsInSan()
     m_DiscoveryDone = true;
 }
 
-// Adds the names of a port in the storage network to `names`. `handle` belongs to the local port that has found this
-// port, and `index` is its position in the list of the found ports.
+// Adds the names of a port that the local port `handle` has found in the storage network. `index` is the position in
+// the list of found ports.
 void CRizWWNMgmt::addWwnsOfDiscoveredPort(HBA_HANDLE handle, uint32_t index, std::vector<CRizWWNDisco>& names) const
 {
     HBA_PORTATTRIBUTES discovered{};
@@ -209,8 +202,8 @@ void CRizWWNMgmt::addWwnsOfDiscoveredPort(HBA_HANDLE handle, uint32_t index, std
         names.emplace_back(fabric, discovered.PortType, NO_BOARD);
 }
 
-// Adds the names of a local port to `names`, and also the names of all ports that this port has found in the storage
-// network. Adds nothing if the port cannot be opened, or if another process holds its semaphore.
+// Adds the names of a local port, and of all ports that it has found in the storage network. Adds nothing if another
+// process holds the port's semaphore.
 void CRizWWNMgmt::addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& names) const
 {
     HBA_HANDLE handle = 0;

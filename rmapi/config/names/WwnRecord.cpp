@@ -25,8 +25,7 @@ bool CRizWWN::operator==(const CRizWWN& other) const
     return m_Board == other.m_Board && m_Current.wwpn == other.m_Current.wwpn;
 }
 
-// Returns true if the port belongs to an SLI-3 adapter, and has a pending change to `names` as non-volatile names.
-// WwnRecord.h explains why the port must not get these names as volatile names, too.
+// Returns true if the port must not get `names` as its volatile names (see WwnRecord.h).
 bool CRizWWN::areForbiddenAsVolatileWwns(const WwnPair& names) const
 {
     return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
@@ -38,13 +37,9 @@ void CRizWWN::clearPendingChange()
     m_Configured = {};
 }
 
-// Returns the names that are pending on an adapter whose names could be read. The port can have volatile names and also
-// new names in flash, but only one pair can be reported. If there are new names in flash, the function returns them in
-// two cases:
-// - if the last change was non-volatile,
-// - if the port already uses its volatile names.
-// Otherwise it returns the names that the port will use after the restart: its volatile names if it has any, or the
-// names in flash.
+// Chooses the pending names to report, because a port can have volatile names and also new names in flash. Chooses the
+// new names in flash if the last change was non-volatile, or if the port already uses its volatile names. Otherwise
+// chooses the names for the next restart.
 WwnPair CRizWWN::choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const
 {
     const WwnPair& namesAfterRestart = hasVolatileAndNonVolatileWwns() ? m_Volatile.names : *m_FlashNames;
@@ -54,12 +49,8 @@ WwnPair CRizWWN::choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const
     return isFlashPending ? *m_FlashNames : namesAfterRestart;
 }
 
-// Sets the pending change of this record: the names that the port will use after the next restart. `kind` and `names`
-// describe the change that this process or the data file has recorded.
-//
-// If the names on the adapter were read, they decide what is pending, and not the recorded change. The adapter may
-// never have received this change, for example because a process was killed. If the adapter could not be read, the
-// function uses the recorded change. If the port already uses the resulting names, no change is pending.
+// Sets the names that the port will use after the next restart. `kind` and `names` describe the recorded change. If the
+// names on the adapter were read, they have priority, because the recorded change may never have reached the adapter.
 void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
@@ -67,9 +58,8 @@ void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
         names = choosePendingWwnsOnAdapter(kind);
         kind = names == *m_FlashNames ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
     } else {
-        // An adapter loses its volatile names when it has no power, and then reports its non-volatile names in their
-        // place. So if the adapter reported the same names for both at the last read, it has lost the names of the
-        // volatile change.
+        // An adapter without power loses its volatile names, and then reports its non-volatile names in their place. So
+        // if both were the same at the last read, the volatile change is lost.
         const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                           hasVolatileAndNonVolatileWwns() && m_NonVolatile.matches(m_Volatile.names);
         if (isVolatileChangeLost)
@@ -152,8 +142,8 @@ void CRizWWN::readVolatileWwnsIntoRecord()
     }
 }
 
-// Reads one kind of names from the adapter into this record, or all kinds if `kind` is ALL_NAMES. For ALL_NAMES,
-// returns only the status of the volatile names, but m_Initialized says whether all names have been read.
+// Reads one kind of names into this record, or all kinds if `kind` is ALL_NAMES. For ALL_NAMES, returns only the status
+// of the volatile names.
 RM_STATUS CRizWWN::FillObject(uint32_t kind)
 {
     if (kind == WWN_READ_FACTORY || kind == ALL_NAMES)
@@ -189,8 +179,8 @@ RM_STATUS CRizWWN::getStatusOfLastRead(uint32_t kind) const
     }
 }
 
-// Stores the reason why names could not be read, and marks these names as invalid. `kind` is WWN_READ_VOLATILE if only
-// the volatile names could not be read, or ALL_NAMES. No other kind is allowed.
+// Marks names as invalid, and stores the reason. `kind` must be ALL_NAMES, or WWN_READ_VOLATILE for only the volatile
+// names.
 void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
 {
     for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory}) {
@@ -211,9 +201,8 @@ void CRizWWN::copyWwnsReadFromAdapter(const CRizWWN& other)
     m_Initialized = other.m_Initialized;
 }
 
-// Finds out whether the port supports volatile names, and stores the result in m_VolatileSupported. If the port is not
-// using volatile names, sends the command that clears them. This command only succeeds if volatile names are supported.
-// Always returns RM_STATUS_OK.
+// Finds out whether the port supports volatile names. If the port is not using any, tries to clear them, which only
+// succeeds if they are supported.
 RM_STATUS CRizWWN::VolatileTraining()
 {
     if (m_Current != m_NonVolatile.names) {

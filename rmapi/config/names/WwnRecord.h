@@ -1,11 +1,11 @@
-// A record with all names of one port. A port has up to three pairs of names (WWPN and WWNN):
+// A record with the names of one port. A port has up to three pairs of names (WWPN and WWNN):
 // - The factory names never change.
-// - The non-volatile names are stored in the flash memory of the adapter.
-// - Volatile names replace the non-volatile ones until the adapter loses power.
+// - The non-volatile names are stored in flash.
+// - Volatile names replace the non-volatile names until the adapter loses power.
 //
-// The *current* names are those that the port is using now. The *pending* change takes effect at the next restart.
+// The port is using its *current* names. The *pending* change takes effect at the next restart.
 //
-// A record has no lock. CRizWWNMgmt, which owns all records, guards them with its own lock.
+// CRizWWNMgmt guards all records with its own lock.
 #pragma once
 
 #include <chrono>
@@ -50,24 +50,20 @@ public:
     // not compare the other names.
     bool operator==(const CRizWWN& other) const;
 
-    // Reads one pair of names from the adapter into this record, and returns the status. If `kind` is ALL_NAMES, reads
-    // all pairs, but returns only the status of the volatile names. IsInitialized() then returns true if all pairs were
-    // read. The caller must hold the port's semaphore.
+    // Reads names from the adapter into this record. For ALL_NAMES, returns only the status of the volatile names, but
+    // IsInitialized() returns whether all names were read. The caller must hold the port's semaphore.
     RM_STATUS FillObject(uint32_t kind);
-    // Finds out whether the port supports volatile names. If the port is not using volatile names, the function sends
-    // the command that clears them, because this command fails if they are not supported. Always returns RM_STATUS_OK:
-    // IsVolatileSupported() returns the result.
+    // Finds out whether the port supports volatile names (see IsVolatileSupported()). Can send the command that clears
+    // volatile names. Always returns RM_STATUS_OK.
     RM_STATUS VolatileTraining();
 
-    // Checks whether the port of this record already has a WWPN that a caller wants to give to another port. Returns
-    // RM_STATUS_ERROR_WWN_DUPLICATE if it has this WWPN, or will have it after a restart.
+    // Returns RM_STATUS_ERROR_WWN_DUPLICATE if the port of this record has the WWPN, or will have it after a restart.
     RM_STATUS CheckExisting(HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status) const;
     // Returns false if one of the names consists only of zeros, or only of bytes 0xFF.
     static bool CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn);
 
-    // In the data file, a record has 96 bytes: the board, five pairs of names, the kind of the pending change and two
-    // flags. initBuffer() defines this format in a buffer, pack() writes the record to the buffer, and unpack() reads
-    // the record from the buffer.
+    // In the data file, a record has 96 bytes. initBuffer() defines this format in a buffer. pack() writes the record
+    // to the buffer, and unpack() reads it from the buffer.
     static bool initBuffer(IOBuffer* buffer);
     bool pack(IOBuffer* buffer) const;
     bool unpack(IOBuffer* buffer);
@@ -155,19 +151,17 @@ private:
     {
         return *this == other;
     }
-    // Returns true if the port must not get `names` as its volatile names. This is the case if an SLI-3 adapter has a
-    // pending change that stores the same names as non-volatile names.
+    // Returns true if the port must not get `names` as its volatile names, because an SLI-3 adapter has a pending
+    // change to the same non-volatile names.
     //
-    // The reason: the library can only detect volatile names that differ from the non-volatile names. If both were the
-    // same, a later change of the non-volatile names would not clear the volatile names. The port would then use its
-    // old volatile names instead of the new non-volatile names.
+    // The library cannot detect volatile names that are the same as the non-volatile names. A later non-volatile change
+    // would not clear them, and the port would ignore this change.
     bool areForbiddenAsVolatileWwns(const WwnPair& names) const;
     void clearPendingChange();
     void setWwnsPendingUntilRestart(uint32_t kind, WwnPair names);
     WwnPair choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const;
-    // Returns true if these are the factory names of the port, or its non-volatile names while it is using other names.
-    // A change to these names only restores them, so it is not necessary to check whether another port has the same
-    // names.
+    // Returns true for the factory names, and for the non-volatile names while the port is using other names. A change
+    // only restores these names, so they are not compared with other ports.
     bool areOriginalWwns(const WwnPair& names) const
     {
         return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
@@ -179,13 +173,13 @@ private:
     uint32_t m_Board = NO_BOARD;
     WwnPair m_Current;   // the names that the port is using
     Reading m_Volatile;  // if the adapter has no volatile names, it reports its non-volatile names here
-    // If the non-volatile names cannot be read, m_NonVolatile.names contains the factory names instead. So that callers
-    // receive these names, m_NonVolatile.valid is true also in this case. m_NonVolatile.failure contains the reason,
-    // except if the adapter has no non-volatile names at all.
+    // If the non-volatile names cannot be read, m_NonVolatile contains the factory names, and m_NonVolatile.valid is
+    // nevertheless true. m_NonVolatile.failure contains the reason, unless the adapter has no non-volatile names at
+    // all.
     Reading m_NonVolatile;
     Reading m_Factory;
-    // The names in the flash memory of the adapter. While a non-volatile change is pending, these are the new names,
-    // and m_NonVolatile contains the old names. Empty if flash could not be read, or was not read again after a change.
+    // The names in the flash of the adapter. While a non-volatile change is pending, these are the new names. Empty if
+    // flash was not read, or not read again after a change.
     std::optional<WwnPair> m_FlashNames;
     WwnPair m_Configured;  // the names of the pending change
     uint32_t m_Pending = PENDING_NONE;
@@ -206,8 +200,8 @@ private:
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;
     RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
     std::chrono::steady_clock::time_point m_ChangeDoneTime;
-    // The names for the next start of the port, as they were in the data file directly after the change. Normally,
-    // these are the new names. They are different if the file could not be written.
+    // The names that the data file contained directly after the change. They are not the new names if the file could
+    // not be written.
     std::optional<WwnPair> m_FileNamesAfterChange;
     // True if the change is made a second time, because another process has replaced the new names.
     bool m_IsSecondAttempt = false;

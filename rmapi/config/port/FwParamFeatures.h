@@ -1,14 +1,10 @@
-// Reads and changes the firmware parameters of a local port. There are two functions for each parameter. FwParams.h
-// contains functions for the same parameters, which identify a parameter by its name.
+// Reads and changes the firmware parameters of a local port. The functions in FwParams.h identify the same parameters
+// by their names.
 //
-// The functions that set a parameter acquire the semaphore of the port. The functions that read a parameter do not
-// acquire it, so the caller can already hold the semaphore.
+// The functions that set a parameter acquire the semaphore of the port. The functions that read a parameter do not.
 //
-// All functions return
-// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the parameter,
-// - RM_STATUS_ERROR_NOT_DOVOVE_PORT if no local port has this WWPN,
-// - or the status of the failed command to the adapter.
-// The output parameters change only if the status is RM_STATUS_OK.
+// All functions return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the parameter. The output
+// parameters change only if the status is RM_STATUS_OK.
 #pragma once
 
 #include "RmParams.h"
@@ -27,18 +23,14 @@ RM_API RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on);
 RM_API RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on);
 
 // These two functions read and change the parameters of congestion management. The caller must write the name of a
-// parameter into each record, for example "CGN-MODE". `count` must be CONGESTION_PARAM_COUNT. The functions return
-// RM_STATUS_ERROR_INVALID_ARG if a name, value or count is invalid, and RM_STATUS_ERROR_BAD_DATA if the configuration
-// on the adapter is incomplete.
+// parameter into each record, for example "CGN-MODE". `count` must be CONGESTION_PARAM_COUNT.
 RM_API RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count);
 RM_API RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param);
-// Reads the statistics of congestion management (CONGESTION_STATISTICS_SIZE bytes) if `mode` is 0. All other modes are
-// commands to the driver whose effect is not documented, so do not use them. Returns
-// RM_STATUS_ERROR_NO_CONGESTION_STATISTICS if the driver has no statistics. Acquires the semaphore of the port.
+// Reads the statistics of congestion management (CONGESTION_STATISTICS_SIZE bytes). `mode` must be 0, because the
+// effect of all other modes is not documented. Acquires the semaphore of the port.
 RM_API RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode);
 
 // These two functions read and change the topology that the port uses after each restart: 2 is a loop, and 3 is point
-// to point. With the codes 0 and 1, the port chooses one of these topologies itself. Only older adapters support these
-// two codes. CRM_SetFwParamTopology() returns RM_STATUS_ERROR_PARAM_VALUE if the adapter does not support the code.
+// to point. With 0 and 1, which only older adapters support, the port chooses the topology.
 RM_API RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code);
 RM_API RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code);

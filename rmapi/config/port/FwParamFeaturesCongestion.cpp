@@ -108,11 +108,10 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     return RM_STATUS_OK;
 }
 
-// Writes a new value of the parameter CGN-MODE into `object`, a copy of the object PORT_CONFIG. This also changes some
-// other bytes. Returns false if the value is invalid. The valid values are:
-// - 0: congestion management is off,
-// - 1: the adapter reacts to congestion without the driver,
-// - 2 to 4: the driver also reacts, least with 2 and most with 4. The byte ACR then contains the value minus 2.
+// Writes a new value of CGN-MODE, and all bytes that depend on this value, into `object`:
+// - 0: congestion management is off.
+// - 1: only the adapter reacts to congestion.
+// - 2 to 4: the driver also reacts, least with 2 and most with 4.
 // - 5: congestion is only monitored.
 static bool setCongestionMode(std::vector<uint8_t>& object, int value)
 {

@@ -153,9 +153,8 @@ RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param)
     return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
-// Reads the value of a parameter. In spite of the function's name, the result can be another number than 0 or 1. `name`
-// can be shorter than the name of the parameter: if several names begin with this text, the function reads the first of
-// these parameters.
+// Reads the value of a parameter, which can be another number than 0 or 1. If several names begin with `name`, reads
+// the first of these parameters.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value)
 {
     if (!name || !value)

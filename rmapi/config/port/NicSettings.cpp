@@ -182,8 +182,8 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 
 // ---- SR-IOV and VEPA
 
-// Reads the properties of a NIC port, and its tag, by which the management service identifies the port. Returns
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support `feature`, or if its SR-IOV state is unknown.
+// Reads the properties of a NIC port, and its tag, by which the management service identifies the port. Fails if the
+// SR-IOV state is unknown.
 static RM_STATUS readPropertiesIfSupported(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
                                            MAL_NicPhysicalProperties& properties)
 {

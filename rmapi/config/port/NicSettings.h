@@ -6,13 +6,10 @@
 // ---- NIC ports of converged adapters
 //
 // These functions send requests to the management service, and do not acquire the semaphore of the port. They return
-// - RM_STATUS_ERROR_ILLEGAL_MAC if no NIC port has this address,
-// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the setting,
-// - or the status that the management service returned.
+// RM_STATUS_ERROR_ILLEGAL_MAC if no NIC port has this address.
 
-// These functions read and change whether the host can boot from the network with this NIC port.
-// CRM_NIC_SetNetbootParams() also sets the boot method, for example "PXE" or "iBFT". The first two functions return
-// RM_STATUS_ERROR_NIC_FUNCTION if the NIC port does not support booting from the network.
+// These functions read and change whether the host can boot from the network with this NIC port. `method` is the boot
+// method, for example "PXE" or "iBFT".
 RM_API RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
 RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);
@@ -25,9 +22,8 @@ RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state);
 
-// Lists the MAC addresses of the virtual functions (SR-IOV) that belong to the NIC port `port`. Before the call,
-// list->count is the capacity of the list. After the call, it is the number of virtual functions. Returns
-// RM_STATUS_ERROR_MORE_DATA if the list is too small.
+// Lists the MAC addresses of the virtual functions (SR-IOV) of a NIC port. list->count is the capacity of the list, and
+// receives the number of virtual functions.
 RM_API RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list);
 // Reads the properties of a virtual function. If properties->version is not supported, returns RM_STATUS_ERROR_VERSION,
 // and sets properties->version to the supported version.

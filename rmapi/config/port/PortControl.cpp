@@ -48,9 +48,8 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     return RM_STATUS_OK;
 }
 
-// Reads the state of a Fibre Channel port. The caller must hold the semaphore of the port. Returns
-// RM_STATUS_ERROR_LIBKDL if the state cannot be read. This also happens if the features of the driver cannot be read:
-// without them, updateFCPortState() cannot find out whether the driver keeps the link down.
+// Reads the state of a Fibre Channel port. The caller must hold the semaphore of the port. Also fails if the features
+// of the driver cannot be read, because updateFCPortState() needs them.
 static RM_STATUS readPortStateUnderSemaphore(const HBA_NAME& port, int board, uint32_t& state)
 {
     uint64_t features = 0;
@@ -62,9 +61,8 @@ static RM_STATUS readPortStateUnderSemaphore(const HBA_NAME& port, int board, ui
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
-// Returns RM_STATUS_OK if an SLI-3 port really has no boot BIOS, or if its boot BIOS is disabled. The attribute block
-// of the port is not sufficient to know this, because its entry for the boot BIOS is also missing after a failed read.
-// Therefore this function checks the wake-up record, which lists the programs that the adapter loads.
+// Confirms that the boot BIOS of an SLI-3 port is not enabled. The attribute block is not sufficient for this, because
+// its entry for the boot BIOS is also missing after a failed read.
 static RM_STATUS confirmBootBiosNotEnabled(const HBA_NAME& port)
 {
     const int board = RizGetBoardNumber(&port);
@@ -125,9 +123,8 @@ static RM_STATUS setLinkHeldDown(int board, bool holdDown)
 
 // ---- Taking a port out of service, and putting it back into service
 
-// Does the work of CRM_SetPortEnabled() for a function of a converged adapter. `activation` receives a value of
-// RM_ParamActivation, which says when the change takes effect. If the port already has the requested setting, there is
-// no change, and `activation` keeps its value.
+// Like CRM_SetPortEnabled(), for a function of a converged adapter. If the port already has the requested setting,
+// `activation` keeps its value.
 static RM_STATUS setConvergedPortEnabled(const HBA_NAME& function, bool enable, uint8_t* activation)
 {
     uint8_t state = 0;
@@ -150,9 +147,8 @@ static RM_STATUS checkNotBootPort(const HBA_NAME& port)
     return !failed && boots ? RM_STATUS_ERROR_BOOT_ENABLED : failed;
 }
 
-// Lets the link of a port come up: first changes the setting of the driver that keeps the link down, and then
-// resets the port. If this process is killed between the two steps, the mark RESET_DUE remains, and another process
-// resets the port.
+// Lets the link of a port come up, and resets the port. If this process is killed in between, the mark RESET_DUE makes
+// another process reset the port.
 static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
     constexpr bool LET_LINK_COME_UP = false;
@@ -173,17 +169,15 @@ static RM_STATUS bringLinkUp(int board, uint8_t* activation)
     return RM_STATUS_OK;  // the setting has changed, even if the port could not be reset
 }
 
-// Takes a port out of service, or puts it back into service. The caller must hold the semaphore of the port. `state` is
-// the current state of the port. `activation` receives a value of RM_ParamActivation, which says when the change takes
-// effect.
+// Takes a port out of service, or puts it back into service. The caller must hold the semaphore of the port.
 static RM_STATUS setPortEnabledUnderSemaphore(int board, bool enable, uint32_t state, uint8_t* activation)
 {
     if (const RM_STATUS refused = checkDriverCanHoldLinkDown(board))
         return refused;
     if (enable && state == FC_PORT_HELD_DOWN)
         return bringLinkUp(board, activation);
-    // When a port is disabled, it keeps its link until the next reset. If `enable` is true, the port was disabled, but
-    // this reset has not happened yet. So its link is still up, and the port is enabled at once.
+    // A disabled port keeps its link until the next reset. If `enable` is true, this reset has not happened yet, so the
+    // port is enabled at once.
     const RM_STATUS status = setLinkHeldDown(board, !enable);
     if (status == RM_STATUS_OK)
         *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;

@@ -4,16 +4,10 @@
 #include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// Takes a port out of service if `enable` is 0, and otherwise puts it back into service. Only the lowest byte of
-// `enable` is used. The setting remains when the host restarts. `activation` receives a value of RM_ParamActivation,
-// which says when the change takes effect, or 0 if nothing has changed. Returns RM_STATUS_OK, or
-// - RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support this,
-// - RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting, and so cannot be taken out of service,
-// - RM_STATUS_ERROR_LIBKDL if a command to the driver or the adapter failed.
+// Implements RM_SetPortEnabled() for a local port (see RmPortControl.h). Only the lowest byte of `enable` is used.
 RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
-// Reads the state of a port. `state` receives one of the states of the HBA API (HBA_PORTSTATE_ONLINE and others), or
-// one of the additional states of this library (RM_PortStateValue in RmAttributes.h). It receives 0 if the state cannot
-// be read.
+// Reads the state of a port: a state of the HBA API, or an additional state of this library (RM_PortStateValue).
+// `state` receives 0 if the state cannot be read.
 RM_API RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
 // Reads whether the port is enabled for booting. Returns RM_STATUS_ERROR_NOT_SUPPORTED for a function of a converged
 // adapter, and RM_STATUS_ERROR_LIBKDL if the boot settings cannot be read.
@@ -23,16 +17,13 @@ RM_API RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);
 RM_API RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);
 // Sets `supported` to 1 if CRM_SetForcedLinkSpeed() can change the speed of this port, and otherwise to 0.
 RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported);
-// Reads the speed to which the link is set, and the speeds that the port supports. `text` receives the speed, for
-// example "16 Gbit/sec" or "Auto Detect". `capability` receives the mask of the supported speeds. Returns
-// RM_STATUS_ERROR_NOT_SUPPORTED if users must set the speed with a driver parameter, and RM_STATUS_ERROR_INVALID_ARG if
-// the adapter reports an unknown speed.
+// Reads the speed to which the link is set, for example "16 Gbit/sec" or "Auto Detect", and the mask of the supported
+// speeds. Returns RM_STATUS_ERROR_NOT_SUPPORTED if users must set the speed with a driver parameter.
 RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size);
 // Sets the speed of the link. Valid texts are for example "Auto Detect" and "16 Gbit/sec", or shorter "auto" and "16".
 // Returns RM_STATUS_ERROR_INVALID_ARG for other texts. Acquires the semaphore of the port.
 RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size);
-// These functions convert a speed code (RM_LinkSpeedCode) into a text such as "16 Gbit/sec", and a text into a speed
-// code. In their names, a speed code is called "init link code". They return RM_STATUS_ERROR_INVALID_ARG for an unknown
-// code or text. initLinkCodeToSpeedValString() does not support LINK_SPEED_AUTO.
+// These functions convert a speed code (RM_LinkSpeedCode) into a text such as "16 Gbit/sec", and back.
+// initLinkCodeToSpeedValString() does not support LINK_SPEED_AUTO.
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size);
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size);

@@ -53,8 +53,8 @@ RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t s
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// Returns true if users can set the speed with a parameter of the driver. This function searches the driver's list of
-// parameters. It does not use getDriverParamVal(), because that function would also acquire the semaphore of the port.
+// Returns true if users can set the speed with a driver parameter. getDriverParamVal() cannot be used, because it would
+// also acquire the semaphore of the port.
 static bool hasDriverSpeedParam(int board, const HBA_NAME& port)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];

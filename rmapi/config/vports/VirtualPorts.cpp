@@ -39,8 +39,8 @@ RM_STATUS checkPointersAndFindVportCapableBoard(const HBA_NAME& port, bool arePo
     return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Finds the board of a port that supports virtual ports and is not in target mode, and fails for other ports. Also
-// fails if arePointersValid is false, which means that the caller has received a null pointer.
+// Finds the board of a port that supports virtual ports and is not in target mode. arePointersValid is false if the
+// caller has received a null pointer.
 RM_STATUS checkPointersAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (IsTargetModeUsingWWN(&port))
@@ -180,9 +180,8 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     return RM_STATUS_OK;
 }
 
-// States of a virtual port. STATE_NOT_REPORTED means that the driver has not reported a state yet. The states from 3 to
-// 6 mean that the login has failed. STATE_INITIALIZING means the same if the port is still in this state at the end of
-// the waiting time.
+// States of a virtual port. The login has failed in the states from 3 to 6, and also if the port is still in
+// STATE_INITIALIZING after the waiting time.
 enum VportState : uint8_t { STATE_NOT_REPORTED = 0, FIRST_FAILED_STATE = 3, STATE_INITIALIZING = 7 };
 
 // Returns true if the virtual port may still log in. This includes a port whose state the driver has not reported yet.
@@ -193,9 +192,8 @@ static bool isLoggingIn(const KdlVport& record)
 
 using Clock = std::chrono::steady_clock;
 
-// Returns how many seconds to wait for the login of a new virtual port. This is one second more than the driver
-// parameter "nodev-tmo", which says how long the driver waits for a device that has disappeared. Returns 0 if the
-// driver does not have this parameter.
+// Returns how many seconds to wait for the login of a new virtual port: one second more than the driver parameter
+// "nodev-tmo", or 0 without this parameter.
 static uint64_t readLoginTimeout(int board, const HBA_NAME& port)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
@@ -210,8 +208,8 @@ static uint64_t readLoginTimeout(int board, const HBA_NAME& port)
     return 0;
 }
 
-// Waits until the virtual port has logged in to the fabric, or has failed to do so. Updates the state in `record`.
-// Gives up after readLoginTimeout() seconds, or if the adapter does not reply for 3 seconds.
+// Waits until the virtual port has logged in to the fabric, or has failed to do so. Gives up if the adapter does not
+// reply for 3 seconds.
 static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
 {
     constexpr std::chrono::seconds MAX_TIME_WITHOUT_REPLY{3};
@@ -275,8 +273,8 @@ class DriverList {
 public:
     DriverList(uint32_t capacity, size_t spareBytes) : m_capacity(capacity)
     {
-        // The driver library needs spare bytes after the last entry. Their size is converted into a number of entries.
-        // So calloc() calculates the total size, and fails if it is too large for size_t.
+        // The driver library needs spare bytes after the last entry. They are counted as entries, so that calloc()
+        // checks the total size for an overflow.
         constexpr size_t ENTRY_SIZE = sizeof m_list->entries[0];
         const size_t entries = size_t{capacity} + (spareBytes + ENTRY_SIZE - 1) / ENTRY_SIZE;
         const bool isSumTooLarge = entries < capacity;  // only possible if size_t has 32 bits

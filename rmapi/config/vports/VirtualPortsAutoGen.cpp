@@ -1,10 +1,10 @@
-// Creates virtual ports with generated names. A generated WWPN consists of a stored WWPN and the number of the virtual
-// port. The adapter stores the necessary data in region 18 of its flash:
+// Creates virtual ports with generated names. A generated WWPN consists of a stored WWPN and a counter. Region 18 of
+// the flash contains the necessary data:
 //
 //   offset   content
 //        0   WWPN, as two 32-bit numbers, each with the least significant byte first
 //        8   WWNN, in the same format
-//       16   the number of the next virtual port, from 1 to 255, in 16 bits. It is called the counter below.
+//       16   the counter: the number of the next virtual port, from 1 to 255, in 16 bits
 #include <chrono>
 #include <string_view>
 
@@ -169,9 +169,8 @@ static RM_STATUS incrementVirtualPortNameCounter(int board)
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
 }
 
-// Removes a virtual port that was just created. This is necessary if the counter for generated names could not be
-// incremented, because the next virtual port would receive the same names. If the adapter does not reply, or if its
-// link is still down, tries again for some seconds.
+// Removes a virtual port that was just created. This is necessary if the counter could not be incremented, because the
+// next virtual port would receive the same names.
 static void removeCreatedVirtualPort(HBA_NAME port, HBA_NAME created)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(9);
@@ -184,9 +183,8 @@ static void removeCreatedVirtualPort(HBA_NAME port, HBA_NAME created)
     }
 }
 
-// Creates a virtual port with the next generated names, and increments the counter for generated names. Returns
-// RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. In this case, the function also
-// increments the counter. So a second call of this function uses the next names.
+// Creates a virtual port with the next generated names, and increments the counter. Returns
+// RM_STATUS_ERROR_VPORT_EXISTS if the names are already in use. The next call then uses the next names.
 static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes,
                                                 const char* name)
 {
@@ -237,10 +235,8 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
         trace(TRACE_SEMAPHORE, "VPAutoGenCreate: ERROR: could not acquire semaphore: board %d", board);
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    // The names are generated from a counter on the adapter. If another virtual port already has the names,
-    // createVirtualPortWithNextNames() has incremented the counter. So try again, until the counter is above
-    // LAST_INDEX. But an adapter may accept a new value without storing it. Therefore the number of attempts is
-    // limited.
+    // If the names are already in use, try again with the next names. The number of attempts is limited, because an
+    // adapter may accept a new counter without storing it.
     for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
         if (const RM_STATUS status = createVirtualPortWithNextNames(board, port, attributes, name);
             status != RM_STATUS_ERROR_VPORT_EXISTS)

@@ -66,9 +66,8 @@ DumpId readControllerDumpId(const HBA_NAME& function)
     return {formatSerialDumpId(serial), isRead};
 }
 
-// Copies the name of this host. `length` is the size of the buffer `name`. The function itself does not need the limit
-// ID_SIZE. But it refuses a larger size as a wrong argument, because it is exported, and other programs may rely on
-// this status.
+// Copies the name of this host. The function itself does not need the limit ID_SIZE, but other programs may rely on the
+// failure for a larger buffer.
 RM_STATUS Dump_GetHostName(char* name, uint32_t length)
 {
     if (!name || length > ID_SIZE)
@@ -77,9 +76,8 @@ RM_STATUS Dump_GetHostName(char* name, uint32_t length)
     return RM_STATUS_OK;
 }
 
-// Copies the serial number of a converged adapter, whose controller is called "Bandcore" (BC). `length` is the size of
-// the buffer `serial`. The function refuses a size above ID_SIZE, because it is exported, and other programs may rely
-// on this status.
+// Copies the serial number of a converged adapter (BC stands for its controller, the "Bandcore"). The limit ID_SIZE has
+// the same reason as in Dump_GetHostName().
 RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length)
 {
     if (!serial || length > ID_SIZE)
@@ -130,11 +128,8 @@ static std::string formatDumpTime(time_t time)
     return text;
 }
 
-// Finds a name that no file in the directory has. The name ends with the present time. basePath receives the path with
-// this name, but without an extension.
-//
-// Then the function calls createFiles(), which can create files with this name, and returns 0 or an errno. EEXIST means
-// that another process has just used the name. In this case, the search continues with the name for the next second.
+// Finds a name with the present time that no file has, and stores its path in basePath. createFiles() returns 0 or an
+// errno. EEXIST means that another process has just used the name, so the search continues with the next second.
 template <typename CreateFiles>
 static RM_STATUS findUnusedNameAndCreateFiles(const std::string& nameStart, std::span<const char* const> extensions,
                                               std::string& basePath, CreateFiles createFiles)

@@ -1,10 +1,8 @@
-// Creates and removes files in the dump directory (DUMP_PATH_DEFAULT).
+// Creates and removes files in the dump directory (DUMP_PATH_DEFAULT). Their names are "HOST_ID_YYMMDD-HHMMSS" with an
+// extension. ID is the WWPN of the port, or the serial number of the adapter if the dump is about all its ports.
 //
-// The name of a file is "HOST_ID_YYMMDD-HHMMSS", followed by an extension for the kind of file. ID is the WWPN of the
-// port. If the dump is about all ports of an adapter, ID is the serial number of the adapter.
-//
-// Members of a management group can also create files and links in this directory, even if they are not root. Therefore
-// the functions never overwrite a file, and never follow a link.
+// Users who are not root can also write in this directory. Therefore the functions never overwrite a file, and never
+// follow a link.
 #pragma once
 
 #include <cstdio>
@@ -43,9 +41,8 @@ struct DumpId {
 DumpId readAdapterDumpId(const HBA_NAME& port);
 DumpId readControllerDumpId(const HBA_NAME& function);  // for a function of a converged adapter
 
-// These functions copy the name of this host, or the serial number of a converged adapter. `length` is the size of the
-// buffer. A longer text is truncated. The functions return RM_STATUS_ERROR_INVALID_ARG if `length` is more than 64, and
-// RM_STATUS_ERROR if the serial number cannot be read.
+// These functions truncate a text that is longer than the buffer. They return RM_STATUS_ERROR_INVALID_ARG if `length`,
+// the size of the buffer, is more than 64.
 RM_API RM_STATUS Dump_GetHostName(char* name, uint32_t length);
 RM_API RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length);
 RM_API RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length);
@@ -62,9 +59,8 @@ bool supportsFirmwareDumps(uint32_t family);
 bool createDumpDirectory(mode_t mode = 0744);  // returns whether the directory exists afterwards
 Descriptor openDumpDirectory();                // the descriptor can be used in functions like openat()
 
-// Finds an unused name for new files. basePath receives the path of the files without the extension: the dump
-// directory, nameStart and the present time. If there already is a file with this path and one of the extensions, the
-// function uses a later time.
+// Finds an unused name for new files. basePath receives the path without an extension: the dump directory, nameStart
+// and the present time, or a later time if the name is in use.
 RM_STATUS findUnusedDumpPath(const std::string& nameStart, std::span<const char* const> extensions,
                              std::string& basePath);
 // Finds an unused name like findUnusedDumpPath(), and creates a file for each extension. If one of the files cannot
@@ -74,8 +70,7 @@ RM_STATUS createDumpFiles(const std::string& nameStart, std::span<const char* co
 // These two functions remove or rename a file in the dump directory. They ignore the directories in the path.
 void removeDumpFile(const std::string& path);
 bool renameDumpFile(const std::string& path, const std::string& newPath);
-// Returns whether the text is the name of a file without a directory. Returns false for "." and "..", for a text with a
-// '/', and for a text of 256 bytes or more.
+// Returns whether the text can be the name of a file: shorter than 256 bytes, without a '/', and neither "." nor "..".
 bool isPlainFileName(const char* name);
 
 RM_API RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file);
@@ -90,16 +85,15 @@ RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* basePath
 
 constexpr char RETENTION_KEY[] = "DumpFileRetentionCount";
 constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;
-// Reads the number with this key from the preferences. If there is no such number, returns RM_STATUS_ERROR, and sets
-// *value to DEFAULT_RETENTION_COUNT, whatever the key is. The library only reads the number with the key RETENTION_KEY.
+// Reads a number from the preferences. If the number is missing, returns RM_STATUS_ERROR, and sets *value to
+// DEFAULT_RETENTION_COUNT. The library only uses the key RETENTION_KEY.
 RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseDumpRetentionCount(const char* text,
                              uint32_t& count);  // returns false if the text does not begin with a number
 
-// These functions prepare the directory for a new dump. If it already contains the allowed number of dumps with this
-// id, they remove files of the oldest dumps:
+// These functions remove the oldest dumps with this id, so that a new dump does not exceed the allowed number:
 // - Dump_PurgeDumpFilesUnix() removes files of one kind (a DumpFileKind).
-// - Dump_PurgeDumpFiles() removes files of all kinds that a dump of this adapter family consists of.
+// - Dump_PurgeDumpFiles() removes files of all kinds that this adapter family has.
 // - Dump_PurgeCnaDumpFiles() is for converged adapters. If coreOnly is not 0, it removes only core files, and otherwise
 //   files of all other kinds.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
@@ -116,7 +110,6 @@ RM_API RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port);
 // These functions remove files that were never completed. Their names end with UNFINISHED_EXTENSION.
 RM_API RM_STATUS Dump_CleanupDumpDirUnix();
 RM_API RM_STATUS Dump_CleanupDumpDir();
-// Returns 1 if the entries of the directory can be read with the standard layout of `dirent`, and 0 if not. The entries
-// must include "." and "..". If isStandard is 0, the caller expects another layout. This library supports no other
-// layout, so it always returns 0 to such a caller.
+// Returns 1 if the entries of the directory, including "." and "..", can be read with the standard layout of `dirent`.
+// Always returns 0 if isStandard is 0, because this library supports no other layout.
 RM_API int Dump_IsDirentValid(const char* directory, uint32_t isStandard);

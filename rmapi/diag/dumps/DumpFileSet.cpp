@@ -55,8 +55,8 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
                                : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
-// A dump about a temperature event has no records. Then this function returns null, and ignores its argument: other
-// programs may pass a variable that was never set, because Dump_CreateDumpFiles() sets it only for other dumps.
+// Returns null for a dump about a temperature event: Dump_CreateDumpFiles() does not set this stream, so other programs
+// may pass an uninitialized variable.
 static FILE* getRecordsStreamIfInitialized(FILE* records)
 {
     return gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr;
@@ -107,16 +107,16 @@ RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 
 RM_STATUS DumpFileSet::flushImageToDisk()
 {
-    // After a success, the caller deletes the dump on the adapter. Then the image file is the only copy of this dump,
-    // so it must be on the disk. The text is no such copy: it is enough that no write to it has failed.
+    // After a success, the caller deletes the dump on the adapter, so the image must be on the disk. For the text, it
+    // is enough that no write has failed.
     if (fflush(image) != 0 || ferror(image) || ferror(text) || fsync(fileno(image)) != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
     m_isImageSaved = ftell(image) > 0;  // the image is empty if the adapter stores no dump
     return RM_STATUS_OK;
 }
 
-// Closes the files. If a file could not be written completely, removes all files, except a saved image and a text about
-// a temperature event. Otherwise, only removes an empty image: the image is empty if the adapter stores no dump.
+// Closes the files. If a file is incomplete, removes all files, except a saved image and a text about a temperature
+// event. Always removes an empty image.
 RM_STATUS DumpFileSet::closeAndRemoveIncompleteFiles(bool writesEndMarks)
 {
     if (writesEndMarks)

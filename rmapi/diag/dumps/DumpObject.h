@@ -1,14 +1,14 @@
-// The dumps of newer adapters. The firmware creates such a dump, and stores it as the object /dbg/dump.bin in flash.
-// The dump is about all ports of the adapter. So the caller must hold the semaphores of all these ports.
+// The dumps of newer adapters. The firmware stores such a dump as the object /dbg/dump.bin in flash. The caller must
+// hold the semaphores of all ports of the adapter, because the dump is about all of them.
 //
 // The functions return the status codes of ObjectStore.h and DumpWriters.h.
 //
 // The file with such a dump consists of 32-bit words:
 //
-//     the byte 0xF0, and a text that says who has requested the dump, then zeros up to the next word
+//     the byte 0xF0, a text that says who has requested the dump, and zeros up to the next word
 //     0x8A
 //     the size of the image in bytes
-//     the image, which is the content of the object, then zeros up to the next word
+//     the image (the content of the object), and zeros up to the next word
 //     0x82
 #pragma once
 

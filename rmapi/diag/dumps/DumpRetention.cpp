@@ -25,8 +25,8 @@ bool parseDumpRetentionCount(const char* text, uint32_t& count)
     char* end = nullptr;
     const long long number = strtoll(text, &end, 10);
     const bool isNumber = end != text;
-    // The conversion to 32 bits must not turn a very large number into 0, because then all dumps would be removed. A
-    // negative number becomes a very large count. Dump_PurgeDumpFilesUnix() replaces such a count by the default.
+    // A very large number must not become 0, because then all dumps would be removed. Dump_PurgeDumpFilesUnix()
+    // replaces a negative number by the default.
     if (isNumber)
         count = uint32_t(std::clamp<long long>(number, INT32_MIN, UINT32_MAX));
     return isNumber;
@@ -52,8 +52,8 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 
 bool containsDumpId(const std::string& name, const std::string& id)
 {
-    // In the name of a file, "_" follows the id. If the id is not the first part of the name, "_" also precedes the id.
-    // The function puts a "_" before the name, so that it also finds an id at the start of the name.
+    // In the name of a file, "_" stands before and after the id. With the additional "_", the function also finds an id
+    // at the start of the name.
     return ("_" + name).find("_" + id + "_") != name.npos;
 }
 
@@ -209,16 +209,14 @@ RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
     return RM_STATUS_OK;
 }
 
-// The names of the files contain one of these ids:
-// - The serial number of the adapter, for a dump of a newer adapter.
-// - The WWPN of the port, for all other dumps of a port, and for texts about temperature events.
-// - The name of this host and the serial number of the controller, for a FAT, EFD or core dump of a converged adapter.
+// The id in the name of a file is the serial number of a newer adapter, or the WWPN of the port. For a FAT, EFD or core
+// dump of a converged adapter, it consists of the name of this host and the serial number of the controller.
 RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);
     const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
-    // The dumps of a converged Direzov adapter are created by way of its FCoE port. So this port determines their ids.
-    // All other PCI functions of the adapter have board numbers of MAX_BOARDS or higher.
+    // The ids depend on the FCoE port of a converged Direzov adapter. Its other functions have board numbers of
+    // MAX_BOARDS or higher.
     const bool isOtherFunction = isDirezovCna && board >= MAX_BOARDS;
     if (HBA_NAME fcoePort; isOtherFunction && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
         port = fcoePort;
@@ -267,9 +265,7 @@ RM_STATUS Dump_CleanupDumpDir()
     return Dump_CleanupDumpDirUnix();
 }
 
-// Returns 1 if readdir() finds the entries "." and "..", which each directory has. This shows that the structure
-// `dirent` has the expected layout. If isStandard is 0, the caller expects the layout of old systems, which this
-// library does not support. Then the function returns 0.
+// Checks that readdir() finds "." and "..", which each directory has. DumpDirectory.h explains isStandard.
 int Dump_IsDirentValid(const char* directory, uint32_t isStandard)
 {
     constexpr int EXPECTED_ENTRIES = 2;  // "." and ".."

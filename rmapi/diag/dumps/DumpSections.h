@@ -1,8 +1,8 @@
-// Writes the sections of a dump. Each function writes one section to the text file. Some functions also write records
-// to the binary file. Both streams may be null.
+// Writes the sections of a dump to the text file. Some functions also write records to the binary file. Both streams
+// may be null.
 //
-// Unless the comment of a function says otherwise, the function returns the status of its last write (see
-// DumpWriters.h). If the data cannot be read, the function writes nothing, and returns the status of the read.
+// Unless its comment says otherwise, a function returns the status of its last write (see DumpWriters.h). If the data
+// cannot be read, it writes nothing, and returns the status of the read.
 #pragma once
 
 #include <cstdio>
@@ -107,9 +107,8 @@ RM_API RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char* unused, co
 
 // ---- The memory of an older adapter (see DumpSectionsMemory.cpp)
 //
-// The firmware has a dump table. It lists the areas of memory that a dump must contain. If there is no table, or if the
-// end of the table cannot be found, the functions return RM_STATUS_ERROR_DUMP_NO_TABLE. If a mailbox command fails,
-// they return the status of IssueMboxWithRetry().
+// The dump table of the firmware lists the areas of memory that a dump must contain. Without a valid table, the
+// functions return RM_STATUS_ERROR_DUMP_NO_TABLE.
 
 // Writes the dump table, and the areas of memory that it lists. Returns RM_STATUS_ERROR if `records` is null.
 RM_API RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records);
@@ -117,9 +116,8 @@ RM_API RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records);
 RM_API RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words);
 // Reads the table, and writes it to the text file. The caller must free the table, also after a failure.
 RM_API RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** table);
-// Writes the areas of memory that the table lists. If an area cannot be read, continues with the next area, and returns
-// the status of the last area. But returns a failure at once if there is not enough memory, or if the address of an
-// area cannot be read. Some entries of the table contain no address, but only say where the adapter stores it.
+// Writes the areas of memory that the table lists, and returns the status of the last area. Continues if an area cannot
+// be read, but not if its address cannot be read, or if there is not enough memory.
 RM_API RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table);
 
 // ---- Logs (see DumpSectionsLogs.cpp)

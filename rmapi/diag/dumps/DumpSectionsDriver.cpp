@@ -30,8 +30,8 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
     return writeDumpSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
 }
 
-// Copies those lines of a configuration file that contain searchedText to the dump. If endText is not null, writes it
-// after these lines. readFile() reads the file. readerName is the name of readFile(), which the trace contains.
+// Copies the lines with searchedText from a configuration file to the dump, and adds endText. readerName is the name of
+// readFile() for the trace.
 static RM_STATUS writeMatchingConfigFileLines(FILE* text, decltype(LinuxReadConfFile)* readFile, const char* readerName,
                                               const char* searchedText, const char* endText)
 {
@@ -122,8 +122,8 @@ int readDriverStructure(int board, uint32_t structure, void* buffer, uint32_t& s
     return result;
 }
 
-// Reads one of the data structures in DRIVER_STRUCTURES from the driver, and writes it to the binary file. In a dump
-// that the driver has requested (DUMP_BY_DRIVER), the text file also contains the start of the SLIM.
+// Writes one of the DRIVER_STRUCTURES to the binary file. If the driver has requested the dump, the text file also
+// contains the start of the SLIM.
 RM_STATUS writeDriverStructureToDump(int board, uint32_t structure, FILE* records, FILE* text = nullptr)
 {
     constexpr char HEADING[] = "SLI Interface Structures";

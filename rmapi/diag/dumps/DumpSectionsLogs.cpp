@@ -45,8 +45,7 @@ std::string formatRegisters(const ZozoviPanicLog& panic)
 // contains its number.
 enum Buffer { NO_BUFFER = 0, LOG_TABLE_BUFFER = 1, LOG_BUFFER = 2, PANIC_LOG_BUFFER = 3 };
 
-// Writes the status of a command to the library's log if it is a failure. Returns the same status. bufferNumber says
-// for which buffer there was not enough memory, if this is the failure.
+// Logs a failed command, and returns its status. bufferNumber says for which buffer there was not enough memory.
 RM_STATUS logFailure(RM_STATUS status, const char* command, Buffer bufferNumber)
 {
     if (status == RM_STATUS_ERROR_MEMORY)

@@ -1,6 +1,5 @@
-// Writes the section of a dump with the memory of an older adapter. The firmware has a dump table, which lists the
-// areas of memory that a dump must contain. The first word of each entry contains the type and the size. Most entries
-// have a second word, which contains the address.
+// Writes the memory of an older adapter to a dump. The dump table of the firmware lists the necessary areas. Each entry
+// contains a type and a size, and in most cases an address.
 #include <algorithm>
 #include <vector>
 
@@ -96,8 +95,8 @@ RM_STATUS readDumpTable(int board, DumpTable& table)
     return RM_STATUS_ERROR_DUMP_NO_TABLE;  // no entry is marked as the last one, so this is not a valid dump table
 }
 
-// Returns a text with a line for each entry of the dump table. In a line, w0 is the first word of the entry (its type
-// and size), and w1 is the second word (the address of an area). The last lines of a very large table are omitted.
+// Returns a text with a line for each entry of the dump table: w0 contains the type and the size, and w1 the address.
+// Omits the last lines of a very large table.
 std::string formatDumpTable(const DumpTable& table)
 {
     constexpr size_t MAX_TEXT_SIZE = 32 * 1024;  // in bytes
@@ -116,8 +115,8 @@ std::string formatDumpTable(const DumpTable& table)
 
 // ---- The areas of memory
 
-// Reads the real address of an area if its entry contains an indirect address. In an indirect address, the highest bit
-// is set, and the lower bits say where the memory contains the real address.
+// If the highest bit of `address` is set, the lower bits say where the adapter's memory contains the real address,
+// which this function reads.
 RM_STATUS resolveIndirectAddress(int board, uint32_t& address)
 {
     constexpr uint32_t INDIRECT = 0x80000000, POINTER_BITS = 0x1FFFFFF;
@@ -179,9 +178,8 @@ RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
     return Dump_WriteStringToTxtFile(text, formatDumpTable(table).c_str(), "HBA Memory Dump", "Dump Table");
 }
 
-// Writes the areas of memory that the dump table lists. If an area cannot be read, continues with the next area, and
-// returns the status of the last area. But if the address of an area cannot be read, returns this failure at once (see
-// resolveIndirectAddress).
+// If an area cannot be read, continues with the next area. But if the address of an area cannot be read, returns this
+// failure at once.
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
 {
     constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // the area at this address is never saved; the reason is unknown
@@ -215,9 +213,8 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
     }
 }
 
-// Writes the memory of an adapter (HBA) to a dump. The text file receives the dump table, which lists areas of memory.
-// The binary file `records` receives the contents of these areas. If there is no binary file, the function returns
-// RM_STATUS_ERROR, because the contents are missing in the dump.
+// Writes the dump table to the text file, and the areas of memory that it lists to the binary file. Returns
+// RM_STATUS_ERROR if there is no binary file, because the dump then lacks the memory.
 RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records)
 {
     if (Options.debugMode & DEBUG_NO_MEMORY_DUMP)

@@ -55,8 +55,7 @@ RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* regio
 
 // ---- Product data (region 14)
 //
-// The region has the format of the PCI standard. Each item begins with a tag (1 byte) and its length (2 bytes). The
-// data of an item are the name of the product, or a list of keywords with their values.
+// The region is a list of items in the format of the PCI standard: a tag (1 byte), the length (2 bytes) and the data.
 
 namespace {
 

@@ -105,9 +105,9 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
 
 namespace {
 
-// Returns whether an open file has only this name. If the file has several names, this name may be a hard link: a user
-// who is not root may have created it to read a file without permission. The user could remove the link after it was
-// opened, and then the file has only one name again. Therefore the function also checks that the name still exists.
+// Returns whether an open file has only this name. Otherwise, a user who is not root may have created the name as a
+// hard link, to read a file without permission. The name must still exist, because this user could remove it after the
+// file was opened.
 bool isOnlyHardLinkOfFile(const Descriptor& directory, const char* name, const struct stat& opened)
 {
     struct stat named;

@@ -13,18 +13,17 @@ RM_API RM_STATUS CRM_GetDumpDirectoryW(wchar_t* directory, int32_t size);
 RM_API RM_STATUS CRM_SetDumpDirectory(const char* directory);
 RM_API RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port);
 
-// Lists the complete dump files of all ports; `port` is ignored. The function skips the first skipCount names, and then
-// stores at most `capacity` names. So a caller with a small list can read all names by several calls. storedCount
-// receives the number of the stored names, and list->count the number of all files. Returns
+// Lists the complete dump files of all ports; `port` is ignored. Skips the first skipCount names, and stores at most
+// `capacity` names. storedCount receives their number, and list->count the number of all files. Returns
 // RM_STATUS_ERROR_FILE_NOT_FOUND if the dump directory does not exist.
 RM_API RM_STATUS CRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list, uint32_t capacity, uint32_t skipCount,
                                       uint32_t* storedCount);
 
-// Reads the next piece of a dump file. The agent calls this function repeatedly to send the file to another host. If
-// the offset is 0, the function opens the file, and stores its size in *fileSize. If the offset has any other value,
-// the function continues after the previous piece. A process can read only one file at a time.
+// Reads the next piece of a dump file, which the agent sends to another host. The offset 0 opens the file, and stores
+// its size in *fileSize. Any other offset continues after the previous piece. A process can read only one file at a
+// time.
 //
-// Before the call, *length is the size of the buffer. Afterwards, it is the number of bytes read. The function stores
+// Before the call, *length is the size of the buffer, and afterwards the number of bytes read. The function stores
 // *length and *fileSize as big-endian numbers.
 //
 // Returns

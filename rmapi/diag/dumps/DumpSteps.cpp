@@ -42,8 +42,7 @@ DumpAdapterKind getDumpAdapterKind(int board)
     return isZevude(board) ? DUMP_ZEVUDE : DUMP_OLDER_FC;
 }
 
-// Writes nothing, and returns 0. On other operating systems, the function writes the "DIZA report" of the management
-// service for converged adapters, and returns the number of nodes in it. This service does not exist for Linux.
+// Not supported: writes nothing and returns 0 (see Dumps.h).
 uint32_t Dump_DizaReport(uint32_t unused, FILE* text)
 {
     return Dmp_DizaReport(unused, text);

@@ -33,12 +33,12 @@ struct DumpedPort {
 // Returns the kind of a Fibre Channel adapter. The kind of all adapters whose firmware does not create dumps itself is
 // DUMP_OLDER_FC.
 DumpAdapterKind getDumpAdapterKind(int board);
-// Writes the section "DIZA Report". On other operating systems, it contains a report of the management service for
-// converged adapters. This service does not exist for Linux, so the section only says that there are 0 nodes.
+// Writes the section "DIZA Report". It only says that there are 0 nodes, because the management service for converged
+// adapters does not exist for Linux.
 void writeDizaReportSection(FILE* text);
 
-// Calls attempt() until it returns true, but at most 200 times. An attempt to acquire a semaphore takes up to three
-// seconds. So the function gives up after ten minutes, or when the process exits. Then it returns false.
+// Calls attempt() until it returns true. Gives up after ten minutes (200 attempts to acquire a semaphore), or when the
+// process exits.
 template <typename Attempt>
 bool retryUntilSuccess(Attempt attempt)
 {
@@ -58,9 +58,8 @@ bool lockWithRetries(std::optional<Lock>& lock, const Port& port)
     return retryUntilSuccess([&] { return bool(lock.emplace(port)); });
 }
 
-// Switches the adapter to a mode (KDL_ENV_...), unless the adapter is already in this mode. Returns whether the adapter
-// is in this mode afterwards. traceFormat is the format of the line in the trace. The line contains the mode that the
-// adapter has reached.
+// Switches the adapter to a mode (KDL_ENV_...), and returns whether the adapter is in this mode afterwards. traceFormat
+// is a format for the mode that the adapter has reached.
 bool switchAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat);
 
 // Writes the status to the log if it is a failure. Returns the same status.
@@ -69,6 +68,6 @@ RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)
 // Saves the dump that the adapter stores, and waits until the file is on the disk. After RM_STATUS_OK, the caller can
 // delete the dump on the adapter.
 RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller);
-// Switches the FCoE chip to maintenance mode and writes its logs. Returns whether the chip has entered this mode. If
-// the logs cannot be read, the dump lacks them, and the function still returns true.
+// Switches the FCoE chip to maintenance mode and writes its logs. Returns whether the chip has entered this mode, also
+// if the logs cannot be read.
 bool enterMaintenanceAndWriteChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog);

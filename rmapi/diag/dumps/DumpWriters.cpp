@@ -153,9 +153,8 @@ RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_
 // Writes a record to the dump file. The record contains an array from the adapter's memory.
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
-    // The entry of the dump table consists of the number of elements (2 bytes), their size (1 byte), the type (1 byte)
-    // and the address (4 bytes). The record contains the same values, but begins with the type. toLittleEndianBytes()
-    // takes only the lowest bytes of a number, so the higher bytes need not be removed here.
+    // The record contains the values of the table entry in another order. toLittleEndianBytes() takes only the lowest
+    // bytes of a number, so the higher bytes need not be removed here.
     const uint64_t type = entry >> 24, elementSize = entry >> 16, elementCount = entry, address = entry >> 32;
     const std::string recordStart = toLittleEndianBytes(type, 1) + toLittleEndianBytes(elementSize, 1) +
                                     toLittleEndianBytes(elementCount, 2) + toLittleEndianBytes(address, 4);
@@ -169,9 +168,8 @@ RM_STATUS writeDumpSection(const DumpSection& section, const std::string& value,
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);
-    // A dump about a temperature event has no binary file, so `records` is normally null. If another program passes a
-    // stream nevertheless, only the driver parameters are written to this stream. The reason for this exception is
-    // unknown.
+    // If another program passes a stream for a dump about a temperature event, only the driver parameters are written
+    // to this stream. The reason is unknown.
     const bool omitsRecord = gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS;
     if (!records || omitsRecord)
         return status;

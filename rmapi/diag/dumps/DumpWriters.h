@@ -2,8 +2,8 @@
 //
 // A text file consists of sections. A section begins with the line "HEADING: LABEL". The value follows.
 //
-// A binary file consists of records. The file begins with the 32-bit word 0x80 and ends with the byte 0x82. Numbers are
-// little-endian. There are two kinds of records. A record with data of the host consists of:
+// A binary file begins with the 32-bit word 0x80, and ends with the byte 0x82. Between them are records. Numbers are
+// little-endian. A record with data of the host consists of:
 //
 //     1 byte     0x83
 //     1 byte     the id of the record (a DumpRecordId)
@@ -19,14 +19,13 @@
 //     4 bytes    the address in memory
 //     the data
 //
-// The data of a record are an array or a block. For an array, the 3 bytes of the size contain the size of an element (1
-// byte) and the number of elements (2 bytes). For a block, they contain the number of bytes.
+// For an array, the size consists of the size of an element (1 byte) and the number of elements (2 bytes). For all
+// other data, it is the number of bytes.
 //
-// The data consist of 32-bit words, or are a text. After a text, zeros follow until the length of the file is a
-// multiple of 4.
+// The data are 32-bit words or a text. After a text, zeros follow until the length of the file is a multiple of 4.
 //
-// Each function flushes the stream. If this or an earlier write to the stream has failed, the function returns
-// RM_STATUS_ERROR_WRITING_FILE. If the stream is null, it returns RM_STATUS_ERROR_DUMP_FAILED.
+// Each function flushes the stream. It returns RM_STATUS_ERROR_WRITING_FILE if this or an earlier write to the stream
+// has failed, and RM_STATUS_ERROR_DUMP_FAILED if the stream is null.
 #pragma once
 
 #include <cstdio>
@@ -55,8 +54,8 @@ enum DumpType : int32_t { DUMP_BY_USER = 0, DUMP_BY_DRIVER = 1, DUMP_FOR_TEMPERA
 extern thread_local DumpType gDumpType;  // the type of the dump that this thread writes
 
 using DumpBuffer = std::unique_ptr<uint8_t[], FreeMemory>;
-// Allocates a buffer that is filled with zeros. The adapter or the driver has reported the size, which may be much too
-// large. So the caller must expect that there is not enough memory, and that the function returns null.
+// Allocates a buffer that is filled with zeros. Returns null if there is not enough memory, because the reported size
+// may be much too large.
 DumpBuffer allocateDumpBuffer(size_t size);
 
 // ---- Text
@@ -91,8 +90,8 @@ RM_API RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, 
 RM_API RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                                uint32_t elements, uint8_t id, const char* heading, const char* label,
                                                int swap);
-// These functions write a record with memory of the adapter: a block, or an array. `entry` is the entry for this memory
-// in the adapter's dump table. Its lower 32 bits contain the type and the size, and its upper 32 bits the address.
+// These functions write a record with memory of the adapter. `entry` is an entry of the adapter's dump table: the type
+// and the size in the lower 32 bits, and the address in the upper 32 bits.
 RM_API RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,
                                               int swap);
 RM_API RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,
@@ -105,7 +104,7 @@ struct DumpSection {
     const char* label;
     DumpRecordId id;
 };
-// Writes a section to the text file. If `records` is not null, also writes a record with the same text to the binary
-// file. Returns the status of the last write. `name` only appears in the trace.
+// Writes a section to the text file, and the same text to `records`, if this stream is not null. `name` only appears in
+// the trace.
 RM_STATUS writeDumpSection(const DumpSection& section, const std::string& value, FILE* text, FILE* records = nullptr,
                            const char* name = __builtin_FUNCTION());

@@ -1,5 +1,5 @@
-// Creates the dumps that the driver requests by its events. The state of the adapter is saved before everything else.
-// To read the information about the adapter, the library sends commands, which could change this state.
+// Creates the dumps that the driver requests by its events. The state of the adapter is saved first, because later
+// commands could change it.
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -97,9 +97,8 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
 
 // Saves the memory of the adapter, and then brings the adapter back into service.
 //
-// Pellix adapters are an exception. Such an adapter is already offline when its driver requests the dump. The function
-// leaves it in the mode KDL_ENV_WARM_START, from which the driver restarts it. If the adapter does not reach this mode,
-// the function brings it back into service, too.
+// A Pellix adapter is already offline when its driver requests the dump. If possible, the function leaves it in the
+// mode KDL_ENV_WARM_START, from which the driver restarts it.
 void saveAdapterMemory(int board, const DumpFileSet& files, bool isPellix)
 {
     DumpEnvironment environment(board);
@@ -136,8 +135,8 @@ RM_STATUS traceAndReturnBusy()
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
-// ports. If the logs cannot be read, the dump only lacks these logs, and the function returns RM_STATUS_OK.
+// Saves the logs of the FCoE chip. The function needs the semaphores of all ports, because they all use this chip.
+// Returns RM_STATUS_OK even if the logs cannot be read.
 RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 {
     std::optional<AllPortsLock> lock;
@@ -153,7 +152,7 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 }
 
 // Returns the family, which determines the files of a dump. Only Tamrel adapters need an additional file, for the logs
-// of the FCoE chip. So the family of all other adapters is not read.
+// of the FCoE chip.
 uint32_t getFamilyForDumpFiles(int board)
 {
     constexpr uint32_t OTHER_FAMILY = 0;
@@ -185,8 +184,8 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     lock.reset();  // the next two functions acquire the semaphores that they need
     if (const RM_STATUS failed = isTamrelBoard(family) ? saveChipLogs(port, files.chipLog) : RM_STATUS_OK)
         return failed;
-    // saveAdapterMemory() has left a Pellix adapter ready for the restart by its driver. All other adapters are back in
-    // service, so that their settings can be read. They must be prepared for the restart afterwards.
+    // A Pellix adapter is now ready for the restart by its driver. All other adapters are in service until their
+    // settings have been read.
     const bool isInService = !isPellix;
     if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, isInService))
         return failed;

@@ -29,8 +29,8 @@ DumpAdapterKind readKindOfConvergedFunction(HBA_NAME function)
         return DUMP_OLDER_FC;
     if (isFcoe == 1)
         return DUMP_CNA_FCOE;
-    // This is a NIC or an iSCSI port. The value of the feature is ignored, so the result can be the wrong one of these
-    // two kinds. This does no harm, because the dumps of both kinds have the same sections.
+    // The result can be the wrong one of these two kinds, because the value of the feature is ignored. This does no
+    // harm: the dumps of both kinds have the same sections.
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
@@ -121,9 +121,8 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     return logStepFailure(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
 }
 
-// Saves the memory of an older adapter. The adapter is out of service during this time. When the function has acquired
-// the semaphore of the port, it creates the object `exitDelay`. From then on, an exit of the process waits until the
-// caller has finished the dump.
+// Saves the memory of an older adapter, which is then out of service. Creates `exitDelay`, so that an exit of the
+// process waits until the caller has finished the dump.
 RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& exitDelay)
 {
     std::optional<AdapterLock> lock;
@@ -131,9 +130,8 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
         return RM_STATUS_ERROR_HBA_BUSY;
     if (!exitDelay.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
-    // The data that the driver shares with the adapter are saved while the adapter is offline. The adapter's own memory
-    // is saved in the mode KDL_ENV_WARM_START. If the adapter does not reach one of these modes, the dump may lack
-    // these data, but the function continues.
+    // The driver's data are saved while the adapter is offline, and the adapter's memory in the mode
+    // KDL_ENV_WARM_START. If the adapter does not reach a mode, the dump continues.
     DumpEnvironment environment(board);
     switchAdapterMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
     Dump_SliInterfaceDump(board, files.text, files.records);
@@ -185,9 +183,8 @@ bool hasEventLog(uint32_t family)
     return family == KZ8000 || family == KZ8050 || family == KZ8080;
 }
 
-// Writes all sections of the dump that the kind of adapter has. If the function must take the adapter out of service,
-// it first creates the object `exitDelay`. From then on, an exit of the process waits until the caller has finished the
-// dump.
+// Writes all sections of the dump that the kind of adapter has. Creates the object `exitDelay` before the adapter is
+// taken out of service (see saveAdapterMemory).
 RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
                     std::optional<UncutWork>& exitDelay)
 {
@@ -229,9 +226,8 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family))
         return failed;
 
-    // writeDump() fills `exitDelay` before it takes an adapter out of service. From then on, an exit of the process
-    // waits until this function has ended. `exitDelay` is declared before `files`, so that an exit also waits until the
-    // files are closed.
+    // `exitDelay` makes an exit of the process wait for the dump. It is declared before `files`, so that the exit also
+    // waits until the files are closed.
     std::optional<UncutWork> exitDelay;
     DumpFileSet files(family, text);
     const bool hasOnlyText = isFunction;  // functions of converged adapters have no memory or firmware dump to save

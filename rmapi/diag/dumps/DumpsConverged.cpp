@@ -102,9 +102,8 @@ static bool supportsEfdDumps(int32_t controller)
     return false;
 }
 
-// Saves two files of each controller that stores failure-analysis data: these data (FAT dump), and the log of its
-// processor (EFD dump). The files are created in the dump directory. In the name of the function and in the trace,
-// "Drussel" and "Bandcore" (BC) stand for any converged adapter.
+// Saves the failure-analysis data (FAT dump) and the log of the processor (EFD dump) of each controller that stores
+// failure-analysis data. "Drussel" and "Bandcore" (BC) stand for any converged adapter.
 void Dump_Drussels()
 {
     Tags controllers;
@@ -188,9 +187,8 @@ static void signalAgentToStopAutoDumps()
         rm_fprintf(LogFp, "\nGenerateCoreDump: Signaled auto-dump thread to stop. admserver pid(%d).\n", agent);
 }
 
-// Makes the management service write a core dump to a file with a temporary name, and renames the file when it is
-// complete. If the file cannot be renamed, calls logRenameFailure(). Some callers write this failure to the log, and
-// others write it to the trace.
+// The management service writes the core dump to a temporary file, which is renamed when it is complete.
+// logRenameFailure() writes to the log for some callers, and to the trace for others.
 static RM_STATUS saveCoreDump(int32_t controller, const char* options, const DumpPaths& paths,
                               void (*logRenameFailure)())
 {
@@ -212,8 +210,8 @@ static RM_STATUS saveCoreDump(int32_t controller, const char* options, const Dum
 
 RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
 {
-    // The library may not know the ports of a dead controller. So an unknown port has a status of its own. After this
-    // status, the caller looks for a dead controller with this port by Dump_RetrieveCoreFromDeadBoard().
+    // The library may not have the ports of a dead controller in its list. After this status, the caller tries
+    // Dump_RetrieveCoreFromDeadBoard().
     if (uint32_t unused; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &unused) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return runOnController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
@@ -223,9 +221,8 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
             return failed;
         if (const RM_STATUS failed = paths.findUnused(id.text))
             return failed;
-        // Options that begin with "dead" request a dump of a controller that no longer works. The management agent of
-        // this host creates such dumps automatically (see Dump_BCAutoDump). So the agent must first stop its automatic
-        // dumps.
+        // These options request a dump of a controller that no longer works. The agent may be creating such a dump
+        // automatically (see Dump_BCAutoDump), and must first stop.
         if (options && std::string_view(options).starts_with("dead"))
             signalAgentToStopAutoDumps();
         return saveCoreDump(controller, options, paths,

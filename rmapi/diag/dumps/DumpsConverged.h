@@ -1,24 +1,21 @@
-// Creates dumps of converged adapters, and changes the settings for the event log of their firmware. These functions
-// choose the names of the dump files, and the management service writes the files. The functions do not acquire
-// semaphores.
+// Creates dumps of converged adapters, and changes the settings for the event log of their firmware. The functions do
+// not acquire semaphores.
 //
 // A *controller* is the ASIC of a converged adapter. The management service identifies it by a number.
 //
-// The functions return RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support the operation. Otherwise, they return
-// the status code of the management service.
+// The functions return RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support the operation, and otherwise the
+// status code of the management service.
 #pragma once
 
 #include "RmDiag.h"
 
 // ---- FAT dumps and EFD dumps
 //
-// A FAT dump contains the failure-analysis data, which a controller stores when it has failed. FAT has nothing to do
-// with the file system of this name. An EFD dump ("extended firmware dump") contains the log of the controller's
-// processor.
+// A FAT dump contains the failure-analysis data of a controller. An EFD dump ("extended firmware dump") contains the
+// log of the controller's processor.
 
-// Saves two dumps of each controller that stores failure-analysis data: these data (FAT dump), and the log of the
-// controller's processor (EFD dump). Drussel is only one of the families of converged adapters for which the function
-// does this.
+// Saves a FAT dump and an EFD dump of each controller that stores failure-analysis data. The function is not only for
+// the family Drussel.
 RM_API void Dump_Drussels();
 // Saves the failure-analysis data of a controller (FAT dump), and then deletes them on the controller.
 RM_API RM_STATUS Dump_GenerateFATDump(HBA_NAME port);
@@ -29,27 +26,25 @@ RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_
 
 // ---- Core dumps
 //
-// The name of the file ends with ".core.part" while the management service writes the dump. When the dump is complete,
-// the function changes the extension to ".core", and returns RM_STATUS_OK or RM_STATUS_ERROR_REBOOT_REQUIRED. If the
-// file cannot be renamed, the function returns RM_STATUS_ERROR_CREATE_DUMP.
+// The name of the file ends with ".core.part" until the dump is complete. Then the functions return RM_STATUS_OK or
+// RM_STATUS_ERROR_REBOOT_REQUIRED.
 
-// Saves a core dump. Options that begin with "dead" say that the controller no longer works. The agent of this host may
-// be creating a dump of the same controller automatically, so the function first stops Dump_BCAutoDump() in the agent.
+// Saves a core dump. Options that begin with "dead" say that the controller no longer works. Then the function first
+// stops Dump_BCAutoDump() in the agent, which may be creating the same dump.
 //
-// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is not in the list of ports. The list may lack the ports of a
-// controller that no longer works. For such a port, callers then use Dump_RetrieveCoreFromDeadBoard().
+// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for an unknown port. If its controller no longer works, callers then use
+// Dump_RetrieveCoreFromDeadBoard().
 RM_API RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options);
-// Saves a core dump of a dead controller, which no longer replies to its driver. `port` must begin with the MAC address
-// of one of its NIC functions. Returns RM_STATUS_ERROR_INVALID_WWN if no dead controller has this address.
+// Saves a core dump of a controller that no longer works. `port` must begin with the MAC address of one of its NIC
+// functions. Returns RM_STATUS_ERROR_INVALID_WWN if no such controller has this address.
 RM_API RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options);
 
-// Runs on a thread of the agent, and checks all controllers once a minute. If a controller is dead in two successive
-// checks, the function saves a core dump of it. It saves only one dump of each controller.
+// Runs on a thread of the agent. Checks all controllers once a minute, and saves one core dump of each controller that
+// no longer works in two successive checks.
 //
-// To end the function, send SIGUSR2 to the agent. The handler of this signal sets g_bStopAutoDumpFlag, and the function
-// returns after at most a minute.
+// To end the function, send SIGUSR2 to the agent.
 RM_API void Dump_BCAutoDump();
 RM_API void autoDumpSignalHandler(int signal);
 RM_API_DATA int32_t g_bStopAutoDumpFlag;

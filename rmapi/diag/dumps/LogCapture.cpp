@@ -27,8 +27,8 @@ enum {
     CAPTURING = 9
 };
 
-// The status codes for a result of the driver library. Each of the two functions that return such results has its own
-// status code. If a function never returns this result, its status code is RM_STATUS_ERROR.
+// The status codes for a result of the driver library. If a function never returns this result, its status code is
+// RM_STATUS_ERROR.
 struct StatusCodes {
     int result;
     RM_STATUS configStatus;  // for KDL_FwLogConfig()
@@ -117,8 +117,8 @@ RM_STATUS saveFirmwareLog(int board, uint32_t ringSize, const std::string& nameS
         rm_fprintf(LogFp, "\nCRM_GetFWLog: Failed to open firmware log file");
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
-    // writeOffset is the offset of the newest byte. If the firmware has filled the ring buffer at least once, the next
-    // byte is the oldest byte, and the log has the size of the ring buffer. Otherwise, the log begins at offset 0.
+    // writeOffset is the offset of the newest byte. If the ring buffer was filled, the next byte is the oldest byte.
+    // Otherwise, the log begins at offset 0.
     const uint32_t end = positions.writeOffset + 1;
     const bool wasFilled = positions.wrapCount != 0;
     const RM_STATUS status = wasFilled ? copyRingBufferPart(board, buffer.get(), ringSize, end, ringSize, files[0])
@@ -152,7 +152,7 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     KdlFwLogConfig config{.action = KDL_FW_LOG_QUERY};
     int result = KDL_FwLogConfig(board, &config);
     // The firmware must not write to the log while this function reads the log. So enter() stops a running log, and
-    // end() starts it again. If the log is running, the result of enter() replaces the result of the query.
+    // end() starts it again.
     std::optional<FirmwareLogPause> logPause;
     const bool isRunning = config.capturing == 1;
     if (isRunning)
@@ -200,7 +200,7 @@ RM_STATUS CRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level)
     const int result = KDL_FwLogConfig(board, &config);
     *state = config.capturing;
     *level = config.level;
-    // The result is not converted to a status code. RmFirmwareLog.h describes the numbers of the driver library that
-    // callers receive: 2 if the driver does not support the log, and 3 if it has no buffer for the log.
+    // The result is not converted to a status code, because callers expect the numbers of the driver library (see
+    // RmFirmwareLog.h).
     return RM_STATUS(result);
 }

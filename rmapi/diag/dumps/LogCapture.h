@@ -1,6 +1,5 @@
-// Implements the public functions in RmFirmwareLog.h. The firmware of newer Fibre Channel adapters can write a log into
-// a ring buffer in the memory of the driver. The functions do not need the semaphore of the port, because they only
-// access the driver.
+// Implements the public functions in RmFirmwareLog.h. They do not need the semaphore of the port, because the log is in
+// the memory of the driver.
 #pragma once
 
 #include "RmTypes.h"

@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --scenario out_of_service.scn --clock-speed 20
 //
-// While the adapter runs a D_Port test, no process holds the semaphore of the port. So other processes can use the
-// port. These tests check what other processes can do with it, and what happens if the process that has started the
-// D_Port test is killed.
+// These tests check what other processes can do during a D_Port test, when the semaphore of the port is free, and what
+// happens if the process that has started the test is killed.
 #include "RmPortControl.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "simulation/testing/KillSweep.h"
@@ -63,9 +62,9 @@ protected:
 
 TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
 {
-    // Repeats the D_Port test, and kills its process before or after each call that can change the adapter. After that,
-    // the next process reads the attributes of the port. This read must bring the port back into service, so that a new
-    // D_Port test can run. The status of the outcome is the status of this read.
+    // Kills the process of a D_Port test at each call that can change the adapter. Then the next process reads the
+    // attributes of the port, which must bring the port back into service. The outcome contains the status of this
+    // read.
     for (const bool isCanceled : {false, true}) {
         SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
         const size_t kills = sim::testWithProcessKilledAtEachCall({

@@ -77,8 +77,8 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
     EXPECT_FALSE(isInService(m_port));
     EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_HBA_BUSY);
 
-    // Tests of other kinds can run during the D_Port test. The port has only 32 handles. So a new test gets the handle
-    // of a finished test, but it must not get the handle of the running D_Port test.
+    // Tests of other kinds can run during the D_Port test. They must not get its handle, although the port has only 32
+    // handles.
     constexpr int MORE_TESTS_THAN_HANDLES = 40;
     for (int i = 0; i < MORE_TESTS_THAN_HANDLES; ++i) {
         uint32_t otherHandle = 0;
@@ -112,8 +112,8 @@ TEST_F(DPort, RestoresPortWhicheverDriverCallFails)
         return waitForStatus(handle);
     };
     const auto checkOutcome = [&](const sim::Outcome& outcome) {
-        // The status only says that the test has ended without a failure of the library. OverallTestResult is the
-        // result of the adapter, and 0 if the adapter has not run the test to its end.
+        // The status only says that the library has not failed. OverallTestResult is 0 if the adapter has not run the
+        // test to its end.
         if (outcome.status == RM_STATUS_OK && m_results.OverallTestResult == 0) {
             EXPECT_EQ(countResets(), 1u) << "an incomplete test must end with a reset";
         }
@@ -152,9 +152,8 @@ TEST_F(DPort, FailsIfAdapterOrSwitchRefusesIt)
                                            .status = MAILBOX_STATUS_TIMEOUT,
                                            .callTakesEffect = true};
 
-    // In the first three rows, the test fails before the adapter starts it. So the port needs no reset, and the status
-    // is always RM_STATUS_ERROR_INTERNAL_CALL. In the other rows, the library cannot read the results, and returns a
-    // status that shows why.
+    // In the first three rows, the test fails before the adapter starts it, so no reset is necessary. In the other
+    // rows, the status shows why the results cannot be read.
     const struct {
         const char* reason;
         sim::Fault fault;
@@ -259,9 +258,8 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
 
 TEST_F(DPort, FinishesWhenPortIsReset)
 {
-    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results. So a test
-    // that was running at the reset counts as failed, which DiagStatus shows. A test that was canceled before the reset
-    // does not count as failed.
+    // A reset of the port ends the D_Port test, and removes its results. Then a running test counts as failed, but a
+    // canceled test does not.
     neverFinishDPortTests();
     const struct {
         const char* situation;

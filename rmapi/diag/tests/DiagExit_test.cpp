@@ -19,8 +19,8 @@ protected:
         m_dportPort.changeSetting("dport-questions", "1000000");  // its D_Port test never finishes
     }
 
-    // Starts the library and three endless tests: two loopbacks on one port, and a D_Port test on the other port. The
-    // second loopback must wait for the first one. Returns true if the first loopback and the D_Port test are running.
+    // Starts the library, a D_Port test, and two loopbacks on another port. The tests are endless, so the second
+    // loopback must wait. Returns true if the other two tests are running.
     bool startEndlessTests()
     {
         uint32_t dportTest = 0;
@@ -52,8 +52,8 @@ protected:
 
 TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 {
-    // The child process starts a D_Port test and two loopbacks, which would never finish, and ends the library. Then it
-    // waits until this process has checked the ports. The two processes use these sockets to wait for each other.
+    // The child process starts endless tests, ends the library, and waits until this process has checked the ports. The
+    // two processes use these sockets to wait for each other.
     int sockets[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
     Descriptor parentSocket(sockets[0]), childSocket(sockets[1]);

@@ -35,9 +35,8 @@ TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
     constexpr uint32_t CYCLES = 3;
     const auto port = [](int index) -> sim::Port& { return simulatedAdapters().port(index); };
 
-    // Each port gets two tests. On the first eight ports, the first test is an endless loopback, which keeps a worker
-    // busy. So the first test of the ninth port must wait for a worker. The second test of each port must wait for the
-    // first one.
+    // Endless loopbacks on the first eight ports keep all workers busy, so the ninth port must wait for a worker. The
+    // second test of each port must wait for the first one.
     uint32_t firstTests[PORTS], secondTests[PORTS];
     for (int i = 0; i < PORTS; ++i) {
         firstTests[i] = i < WORKERS ? startEndlessLoopback(port(i)) : startLoopback(port(i), CYCLES);
@@ -68,8 +67,8 @@ TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
 
 TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
 {
-    // Starts tests on the first port, and cancels three of four tests after a random time. If the port accepts no more
-    // tests, a random slot is chosen, and its test is canceled instead.
+    // Starts tests on the first port, and cancels three of four tests after a random time. If all slots are in use,
+    // cancels the test in a random slot.
     const auto startAndCancelTests = [&](unsigned seed) {
         std::minstd_rand random(seed);
         for (int round = 0; round < 150; ++round) {
@@ -102,8 +101,8 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
     for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
         waitForResults(firstPort, SlotToDiagHandle(wwpnOf(firstPort), slot));
 
-    // All slots can be used again: the port accepts as many tests as it has slots, and refuses one more test. The
-    // status is the same as for a port that does not support diagnostics.
+    // The port must accept as many tests as it has slots, and refuse one more test. The status is that of a port
+    // without diagnostics.
     const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
     uint32_t lastLoopback = 0, refusedLoopback = 0;
     for (int i = 1; i < TEST_SLOTS; ++i)  // the endless loopback already uses one slot

@@ -77,8 +77,8 @@ protected:
         RM_DiagGetResults(LOCAL_HOST, wwpnOf(port), handle, &results);
         return results;
     }
-    // Waits until the worker thread has run the diagnostic test, and returns the results. For a D_Port test, this means
-    // that the worker has started the test on the adapter, where it may still be running.
+    // Waits until the worker thread has run the diagnostic test, and returns the results. A D_Port test may then still
+    // be running on the adapter.
     static rm_diag_results waitForResults(const sim::Port& port, uint32_t handle)
     {
         EXPECT_TRUE(waitUntil([&] {

@@ -39,9 +39,8 @@ static void waitForLoopback(benchmark::State& state, int index, uint32_t handle,
         state.SkipWithError("the loopback failed");
 }
 
-// Runs the cycles of a loopback by direct calls of the driver library. The benchmark Loopback runs the same cycles
-// through the diagnostics service. The measured time includes entering and leaving loopback. This takes long on the
-// simulated host, which rewrites its sysfs whenever a link changes.
+// Runs the same cycles as the benchmark Loopback, but by direct calls of the driver library. Entering and leaving
+// loopback takes long on the simulated host.
 static void LoopbackByDriverCalls(benchmark::State& state)
 {
     constexpr uint32_t DATA_SIZE = 4096, TIMEOUT = 15;  // in seconds
@@ -88,9 +87,8 @@ static void SlowAdapters(benchmark::State& state)
 }
 BENCHMARK(SlowAdapters)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Reads the results of a loopback, and then whether the port supports diagnostics. The measured time is the sum of both
-// calls. If the argument is 0, the loopback has finished. If it is 1, the loopback still waits for the port's
-// semaphore.
+// Reads the results of a loopback, and whether the port supports diagnostics. If the argument is 1, the loopback still
+// waits for the port's semaphore.
 static void ReadResults(benchmark::State& state)
 {
     constexpr uint32_t ONE_CYCLE = 1;

@@ -33,9 +33,8 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
     // The driver of the SLI-3 port does not support diagnostics. The last part of this test uses this port.
     sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;
 
-    // The driver does not reply to a request about one port. This must not affect the other ports. For this port, only
-    // the functions that need the driver's reply fail with RM_STATUS_ERROR_MAILBOX_FAILED. The self test (POST) does
-    // not need it: the library already knows that SLI-4 adapters do not support this test.
+    // The driver does not reply to a request about one port. Only the functions that need this reply must fail, and
+    // only for this port. The self test (POST) does not need it, because no SLI-4 adapter supports this test.
     const int fault = sim::injectFault(
         {.board = sli4Port->board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_ERROR_MAILBOX_FAILED);
@@ -83,8 +82,8 @@ TEST_F(Diagnostics, RefuseWhatPortDoesNotSupport)
 TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 {
     constexpr uint32_t CYCLES = 5;
-    // The parameter `infinite` is a 32-bit number, and every number except 0 means infinite. The lowest byte of this
-    // number is 0. So a library that reads only this byte would start a finite test.
+    // Every 32-bit number except 0 means infinite. A library that reads only the lowest byte of this number would start
+    // a finite test.
     constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;
     constexpr uint8_t FIRST_LANE = 1;  // the number of the first link of a trunk
     const HBA_NAME name = wwpnOf(sli4Port), target = getTargetWwpn(sli4Port, 0);

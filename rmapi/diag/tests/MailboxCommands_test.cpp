@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --scenario diagnostics.scn --clock-speed 50
 //
-// Some mailbox commands are repeated by the driver library while the adapter is busy. This test checks the contents of
-// these commands, and how often and after which pause they are repeated. For that, the linker replaces the two
-// functions that send them by the functions __wrap_... below (option --wrap).
+// This test checks the contents, the retries and the pauses of repeated mailbox commands. For that, the linker replaces
+// the two functions that send them by the functions __wrap_... below (option --wrap).
 #include "common/HexText.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -77,10 +76,8 @@ using MailboxCommands = DiagTest;
 
 TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
 {
-    // Each row calls a function that sends mailbox commands. The functions __wrap_... above store these commands in
-    // sentCommands, and the test compares them with the expected commands.
-    //
-    // The expected retries and pauses are those in the table of repeated commands in Mailbox.cpp.
+    // The functions __wrap_... above store the commands of each row in sentCommands. The expected retries and pauses
+    // are those in the table of repeated commands in Mailbox.cpp.
     constexpr HBA_NAME WWPN = {{0x10, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
     constexpr KekEntry KEY = {.parameters = {1, 2, 3, 4, 5, 6, 7, 8}, .key = {0xAA, 0xBB}, .idLength = 3, .id = "ABC"};
     const int sli3Board = port(PELLIX)->board, sli4Board = port(DIREZOV_G6)->board;
@@ -91,8 +88,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
     uint8_t state = 0, buffer[KEY_ID_SIZE];
     rm_diag_results results{};
 
-    // The first word of a mailbox contains the number of the command in its second byte. The first byte is 01 if the
-    // adapter must own the mailbox. Numbers in the other words begin with their lowest byte.
+    // The second byte of a mailbox is the number of the command. The first byte is 01 if the adapter must own the
+    // mailbox. Numbers in the other words begin with their lowest byte.
     const std::string READ_NAMES = "00020000", WRITE_NAMES = "00030000", READ_MEMORY = "00170000", RESTART = "011a0000",
                       BEACON = "012a0000", WRITE_VOLATILE_NAMES = "01320000", WRITE_VOLATILE_NAMES_SLI4 = "00320000",
                       READ_PRODUCT_DATA = "00350000", PCI_LOOPBACK = "00840000", SECURITY = "00f90000";
@@ -113,8 +110,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
         std::function<void()> sendCommands;
         std::vector<SentCommand> expected;
     } rows[] = {
-        // Word 1 says that a sensor is read: it begins with 14 for SLI-3 adapters, and with 04 for SLI-4 adapters. Word
-        // 2 selects the sensor. SLI-3 adapters also need the number of words to read, which is 5 (word 4).
+        // Word 1 begins with 14 (SLI-3) or 04 (SLI-4) if a sensor is read. Word 2 selects the sensor. SLI-3 adapters
+        // need the number of words in word 4.
         {.name = "read the temperature",
          .sendCommands = [&] { GetBoardTemp(sli3Board, &word); },
          .expected = {{.retries = 3,
@@ -130,9 +127,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
                        .returnedWords = SLI4_WORDS,
                        .mailbox = READ_MEMORY + " 04000000 40100000"}}},
 
-        // Each command reads 116 bytes (hexadecimal 74). Word 1 is this length, and word 2 is the offset. The buffer is
-        // full after the first command. The library notices this only after the second command, so no third command
-        // follows.
+        // Each command reads 116 bytes (hexadecimal 74) from the offset in word 2. The library notices only after the
+        // second command that the buffer is full.
         {.name = "read product data into a buffer that is too small",
          .sendCommands =
              [&] {

@@ -49,8 +49,8 @@ protected:
 
 TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
 {
-    // The adapter writes a dump of 1025 bytes into its flash. The console reads objects in words of four bytes. So it
-    // must cut off the last three bytes before it writes the file.
+    // The console reads objects in words of four bytes. It reads 1028 bytes of this dump, and must cut off the last
+    // three bytes.
     m_port.changeSetting("dump-size", "1025");
     ASSERT_EQ(KDL_SetDumpEnv(m_port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
     std::vector<uint8_t> dumpBytes;

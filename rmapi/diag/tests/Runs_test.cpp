@@ -182,8 +182,8 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_DRIVER_BUSY, .cycles = CYCLES, .cycleErrors = 1}},
 
-        // The test makes up to three attempts to enter loopback. After an unknown error, it makes no further attempt.
-        // The port enters loopback although the calls fail (callTakesEffect). So it must leave loopback in any case.
+        // After an unknown error, the test does not try again to enter loopback. The port enters loopback although the
+        // calls fail (callTakesEffect), so it must always leave loopback.
         {.fault = {.call = ENTER_LOOPBACK, .times = 2, .result = ENTER_FAILED, .callTakesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
@@ -257,8 +257,8 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
                                                                 .cycleErrors = CYCLES,
                                                                 .receiveErrors = CYCLES}));
 
-    // A loopback of one link, which stops at the first error. The port cannot leave this loopback, because the second
-    // call of KDL_ConfigLoopbackV2 fails. The results must still show the first failure, and the port must be restored.
+    // The port cannot leave the loopback, because the second call of KDL_ConfigLoopbackV2 fails. The results must still
+    // show the first failure, and the port must be restored.
     sim::injectFault({.call = "KDL_ConfigLoopbackV2", .skip = 1, .result = KDL_FAILED});
     const rm_diag_results results = waitForResults(port, startTrunkLoopback(port, FIRST_LINK, CYCLES));
     EXPECT_EQ(outcomeOf(results),
@@ -275,17 +275,15 @@ TEST_F(DiagTestRuns, TrunkLoopbackUsesOnlyLinkOfItsTrunk)
     constexpr uint32_t CYCLES = 2;
     constexpr uint8_t FIRST_LINK = 1, THIRD_LINK = 3;
 
-    // This loopback tests one link of a trunk. It must use only this link, and the link must belong to the trunk of the
-    // port.
-    //
-    // The adapter has four links, and two trunks of two links each. The first port uses the first two links.
+    // The tested link must belong to the trunk of the port. The adapter has two trunks of two links each. The first
+    // port uses the first two links.
     enableTrunks();
     sim::Port& firstPort = port(ZEVUDE, 0);
     EXPECT_EQ(IsTrunkingEnabled(firstPort->board), 1);
     EXPECT_EQ(IsTrunkingEnabled(sli4Port->board), 0) << "this adapter has no trunks";
 
-    // At the first two attempts, the port is not ready. So the library leaves the loopback mode and enters it again. It
-    // must again select one link, and not the whole port, for which it would call KDL_ConfigLoopback().
+    // The port is not ready at first, so the library enters loopback mode again. It must again select one link, and not
+    // the whole port.
     sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 2, .result = KDL_NOT_READY});
     const uint32_t handle = startTrunkLoopback(firstPort, FIRST_LINK, CYCLES);
     EXPECT_EQ(outcomeOf(waitForResults(firstPort, handle)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}));
@@ -299,9 +297,8 @@ TEST_F(DiagTestRuns, TrunkLoopbackUsesOnlyLinkOfItsTrunk)
 
 TEST_F(DiagTestRuns, TrunkLoopbackFailsIfTrunkCannotBeRead)
 {
-    // The port has a trunk of two links. Before the loopback starts, the library reads from the driver which links of
-    // the adapter these are. It needs this to convert the number of a link in the trunk to its number on the adapter.
-    // The library does so even if no link is selected.
+    // Before the loopback starts, the library reads which links of the adapter belong to the trunk. It needs this to
+    // convert the number of a link, but also reads it if no link is selected.
     constexpr uint8_t WHOLE_PORT = 0;  // no link is selected, because the links of a trunk are counted from 1
     sim::Port& port = enableTrunks();
 
@@ -391,8 +388,8 @@ TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
         EXPECT_TRUE(isInService(port));
     }
 
-    // A self test is canceled while it runs. This thread locks the simulated port, which stops the driver calls of all
-    // other threads. So the self test, which runs on a worker thread, cannot finish before it is canceled.
+    // This thread locks the simulated port, which stops the driver calls of the worker thread. So the self test cannot
+    // finish before it is canceled.
     std::unique_lock portLock(sli3Port);
     uint32_t version = 0;
     ASSERT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_OK) << "the port must support diagnostics";
@@ -440,9 +437,8 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
 
 TEST_F(DiagTestRuns, SelfTestWaitsUntilSlowAdapterIsReady)
 {
-    // The library restarts the adapter, which then tests itself. At the end, the library resets the adapter. Adapters
-    // of this family must not be reset before they are ready, which their control register shows. Here, the first
-    // attempts to read this register fail. So the library must read it again and again before the reset.
+    // At its end, the self test resets the adapter. Adapters of this family must not be reset before their control
+    // register shows that they are ready. Here, the first reads of this register fail.
     constexpr uint32_t FAILED_READS = 30;
     const sim::Port& slowPort = port(PELLIX_S);
     sim::injectFault({.call = "ReadCtlReg", .times = FAILED_READS, .result = KDL_FAILED});
@@ -544,15 +540,15 @@ TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
     // Without statistics, all counters are 0.
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_NONE, RxFrames), 0);
 
-    // The increase of the counters: the loopback has 10 cycles, and each cycle sends 4 KB in two frames. The last
-    // counter (ExCountOrig) counts the exchanges that the port has started. A simulated loopback starts none.
+    // Each of the 10 cycles sends 4 KB in two frames. ExCountOrig counts the exchanges that the port has started. A
+    // simulated loopback starts none.
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxFrames), 10 * 2);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxKBCount), 10 * 4);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, TxKBCount), NOT_COUNTED);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, ExCountOrig), 0);
 
-    // The test returns the increase of most counters. But for this counter, whose meaning is unknown, it returns the
-    // total value. This value is only 0 if the test clears all counters before its first cycle.
+    // The meaning of this counter is unknown. The test returns its total value, which is only 0 if the test clears all
+    // counters before its first cycle.
     EXPECT_GT(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, LinkStatusCount84), 0);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_CLEARED, LinkStatusCount84), 0);
 
@@ -586,8 +582,8 @@ TEST_F(DiagTestRuns, TestThatCannotRunFails)
 
 TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
 {
-    // The completed cycles are counted up to UINT32_MAX - 1, and then again from 0, because UINT32_MAX means "until
-    // canceled". The index of the cycles starts again at 0 after each block of 100,000 cycles.
+    // UINT32_MAX means "until canceled", so the completed cycles are counted up to UINT32_MAX - 1, and then again from
+    // 0. The index starts again after each BLOCK.
     constexpr uint32_t BLOCK = 100'000, CYCLES = BLOCK + 5;  // so that a second block begins
     rm_diag_results results{.ComplCycles = UINT32_MAX - 2};  // the next values are UINT32_MAX - 1, 0, 1 and so on
     const CycleLimits endless{.count = RM_DIAG_UNTIL_CANCELED, .stopOnError = false, .infinite = true};

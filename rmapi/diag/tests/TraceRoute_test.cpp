@@ -46,8 +46,8 @@ TEST_F(TraceRoute, ReportsHopsOfRouteOrFailure)
 
 TEST_F(TraceRoute, AcceptsAllCtCommandsButChecksToken)
 {
-    // The fabric reports the end of a trace route by a CT command, which contains the token of the trace route. The
-    // port accepts all CT commands, but only the one with the right token ends the trace route.
+    // The fabric reports the end of a trace route by a CT command. The port accepts all CT commands, but only the right
+    // token ends the trace route.
     constexpr uint32_t TOKEN = 7;
     constexpr uint32_t GS_TYPE = 0xFA;  // the type of service: a fabric service
 
@@ -100,9 +100,8 @@ TEST_F(TraceRoute, AcceptsAllCtCommandsButChecksToken)
         FTR_CTCallback(port->board, GS_TYPE, command.data(), uint32_t(command.size()), tag, &context);
         EXPECT_EQ(hasEnded, row.endsTraceRoute);
 
-        // The response is a plain header: revision (03, whatever the revision of the command is), service (fa01), and
-        // the code 8002, which means "accepted". The simulated port stores each word with its lowest byte first. So the
-        // bytes of each word are in reverse order.
+        // The response is a plain header with the revision 03 and the code 8002, which means "accepted". The simulated
+        // port stores the bytes of each word in reverse order.
         std::vector<uint8_t> response;
         ASSERT_TRUE(port.readBlob("response " + std::to_string(tag), response));
         const std::string acceptedInReverseOrder =

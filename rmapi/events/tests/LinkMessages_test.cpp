@@ -105,10 +105,9 @@ TEST(LinkMessages, AreReadOnlyUpToInvalidLength)
         EXPECT_EQ(parseLinkChanges(cut.data(), size).size(), size / messageSize) << "cut after " << size << " bytes";
     }
 
-    // The message is complete, but its first attribute has a wrong length. So the message still reports a change, but
-    // the name of the interface, which follows after this attribute, is not found. An attribute consists of a header
-    // with 4 bytes and a value, here "1500". The length 0 is too small for the header, 4 leaves out the value, and
-    // 0xFFFF is larger than the message.
+    // The first attribute has a wrong length. So the name of the interface, which follows after this attribute, is not
+    // found. The length 0 is too small for the header of the attribute, 4 leaves out the value, and 0xFFFF is larger
+    // than the message.
     constexpr size_t FIRST_ATTRIBUTE = sizeof(nlmsghdr) + sizeof(ifinfomsg);
     for (const uint16_t wrongLength : {0, 4, 0xFFFF}) {
         SCOPED_TRACE(testing::Message() << "length " << wrongLength);

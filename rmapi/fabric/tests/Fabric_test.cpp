@@ -66,8 +66,8 @@ TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
         return usedBoard;
     };
 
-    // An adapter counts as slow if an attempt to read the name through it takes more than two seconds. All calls to the
-    // first adapter take longer. So the library uses the second adapter, and then does not try the first one again.
+    // An adapter counts as slow if an attempt through it takes more than two seconds. So the library uses the second
+    // adapter, and then does not try the first one again.
     const int first = findFirstPortOfHbaApi()->board;
     sim::injectFault({.board = first, .times = ALL_CALLS, .delayMs = 5000});
     const int second = readNameAndGetUsedBoard();
@@ -263,7 +263,7 @@ TEST_F(FabricTest, SkipsBusyAdapters)
 TEST_F(FabricTest, ReadsPriorityLevels)
 {
     // The reply consists of the number of entries, and the entries. The first word of an entry contains its tag and its
-    // length in bytes, including this word. The value of the entry follows.
+    // length in bytes, including this word.
     constexpr auto startEntry = [](uint32_t tag, uint32_t length) { return tag << 16 | length; };
     constexpr uint32_t HEAD = startEntry(1, 12);    // the value has two words, which the library ignores
     constexpr uint32_t SUPPORT = startEntry(2, 8);  // the value is SUPPORTED or NOT_SUPPORTED
@@ -400,8 +400,8 @@ protected:
 
 TEST_F(TraceRouteTest, ReadsHopsInOrder)
 {
-    // The simulated fabric fills each entry with the number of its hop and the number of the entry. These numbers are 1
-    // and 2 in the entry that is checked here. In the value, each of them has one byte: 0x102.
+    // The simulated fabric fills each entry with the number of its hop and the number of the entry. These are 1 and 2
+    // here, so the value is 0x102.
     m_port.changeSetting("fabric.hops", "2");
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_DONE);
     ASSERT_EQ(m_results.HopCount, 2u);

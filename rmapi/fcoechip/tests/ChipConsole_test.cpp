@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host: --scenario fcoe_chip.scn
-// Checks the maintenance console of the FCoE chip. The console offers numbered functions, which it calls tests. Each of
-// them sends a command to the chip, and prints the command and the response.
+// Checks the maintenance console of the FCoE chip. Each "test" of the console sends a command to the chip, and prints
+// the command and the response.
 #include <gmock/gmock.h>
 
 #include "RmChip.h"
@@ -57,10 +57,8 @@ protected:
 
 TEST_F(ChipConsole, ReadsBackWhatItHasWrittenToTheChip)
 {
-    // The console has numbered tests. Each of them sends a command to the chip, and prints the command and the
-    // response. The first test writes the two words 0xA and 0xB to the memory. It ignores its last two parameters (0xC
-    // and 0xD), because the number of words is 2. The second test reads these two words, the word before them and the
-    // word after them.
+    // The first test writes the two words 0xA and 0xB to the memory. It ignores its last two parameters, because the
+    // number of words is 2. The second test reads these two words, the word before them and the word after them.
     EXPECT_EQ(runTest({WRITE_MEMORY, 0x10, 2, 0xA, 0xB, 0xC, 0xD}),
               "\n"
               "Issuing WriteMem, Board=0, Address=00000010, WordCount=00000002\n"
@@ -130,9 +128,8 @@ TEST_F(ChipConsole, PrintsTheRunningImageAndTheMode)
 
 TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
 {
-    // The simulated chip returns a different value for each counter: the upper 32 bits contain the number of the
-    // command, and the lower 32 bits contain 1000 times the number of the port or interface, plus the position of the
-    // counter.
+    // Each simulated counter consists of the number of the command (upper 32 bits), and 1000 times the number of the
+    // port or interface, plus the position of the counter.
     const auto counter = [](uint64_t command, uint64_t portOrInterface, uint64_t position) {
         return std::to_string(command << 32 | (1000 * portOrInterface + position)) + "\n";
     };
@@ -183,8 +180,8 @@ TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
 
 TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
 {
-    // The chip has written five entries to each log. The log "events" has space for all of them. The log "fcoe" only
-    // has space for four, so the newest entry has replaced the oldest one.
+    // The chip has written five entries to each log. The log "fcoe" only has space for four, so the newest entry has
+    // replaced the oldest one.
     constexpr uint32_t FCOE_LOG = 1, MISSING_LOG = 2, ALL_LOGS = 99;
 
     // All tests of the console that print logs first read the sizes of the logs, and a table of the logs.
@@ -203,8 +200,7 @@ TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
                                             " 11         8      32    events\n"
                                             " 12         4      20    fcoe\n");
 
-    // Print only the log "fcoe", and then all logs. The number before each entry is the position of the entry in the
-    // memory of the chip. The log with the index 2 does not exist.
+    // The number before each entry is the position of the entry in the memory of the chip.
     const std::string eventsLog =
         "\n"
         "Issuing GetLogData, Board=0\n"

@@ -133,8 +133,8 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
 
 TEST_F(ChipFirmware, DownloadSucceedsAfterOneFailureAndReportsLastingFailures)
 {
-    // Runs the download several times. Each time, a different command to the chip fails. In the first round, the
-    // command only fails once. In the second round, it also fails when the library sends it again.
+    // In each repetition, a different command to the chip fails. In the second round, it also fails when the library
+    // sends it again.
     importFile(newFirmware);
     const sim::FcoeChip before = chip();
     for (const bool isLasting : {false, true}) {
@@ -169,9 +169,8 @@ TEST_F(ChipFirmware, DownloadSucceedsAfterOneFailureAndReportsLastingFailures)
 
 TEST_F(ChipFirmware, DownloadSucceedsIfTheVersionIsNewAlthoughTheResetFailed)
 {
-    // The chip refuses the commands that change its mode and restart it, so the download fails. It also refuses the
-    // command that reads the version before the download. So the library cannot compare the versions, and reports the
-    // failure.
+    // The chip refuses the commands that change its mode and restart it, so the download fails. It also refuses to
+    // report the old version, so the library cannot compare the versions.
     importFile(newFirmware);
     refuseCommand(SET_MODE, ALWAYS);
     refuseCommand(RESET, ALWAYS);
@@ -194,9 +193,8 @@ TEST_F(ChipFirmware, DownloadSucceedsIfTheVersionIsNewAlthoughTheResetFailed)
 
 TEST_F(ChipFirmware, WaitForTheChipEndsAfterATimeLimit)
 {
-    // After a reset, the chip does not reply for ten minutes. These minutes pass quickly, because the clock of the
-    // simulated host runs faster. With the flag DOWNLOAD_NO_WAIT, the library does not try to read the version of the
-    // chip. So it does not wait, and reports success.
+    // After a reset, the chip does not reply for ten minutes, which pass quickly on the simulated host. With the flag
+    // DOWNLOAD_NO_WAIT, the library does not wait for the chip, and reports success.
     importFile(newFirmware);
     changeChipSetting("silent-ms", "600000");
     EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_OK);
@@ -226,9 +224,8 @@ TEST_F(ChipFirmware, DebugModeDownloadsWithTheGoldenImage)
 
 TEST_F(ChipFirmware, DownloadIsRefusedWhileTheOtherPortIsUsed)
 {
-    // Hold the semaphore of the second port. A download needs the semaphores of both ports, so it fails before it sends
-    // a command that changes the chip. With DOWNLOAD_NO_WAIT, the caller receives the reason. Without this flag, most
-    // reasons are replaced by RM_STATUS_ERROR.
+    // A download needs the semaphores of both ports, so it fails before it changes the chip. With DOWNLOAD_NO_WAIT, the
+    // caller receives the reason. Without this flag, most reasons are replaced by RM_STATUS_ERROR.
     importFile(newFirmware);
     const AdapterLock held(second->board);
     EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_ERROR_HBA_BUSY);

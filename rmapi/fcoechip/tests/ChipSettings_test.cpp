@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host: --scenario fcoe_chip.scn --net rm-chip=10.67.0.1
 // ./test.sh tsan also runs this file, to find data races.
-// Reads and changes the settings of the FCoE chip with the public functions, on this host and on a remote host.
+// Tests the public functions for the settings of the FCoE chip, on this host and on a remote host.
 #include <thread>
 
 #include "RmChip.h"
@@ -182,8 +182,8 @@ void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     expected.CurrentUifPortType = 0x32;
     EXPECT_EQ(listFields(params), listFields(expected));
 
-    // The PFC flag is in another record, RM_CEE_ADDL_PARAMS. Both ports share this flag, so the first port also reports
-    // the new value. The flag has only one byte, so it receives the low byte of the new value.
+    // The PFC flag is in another record, and both ports share it. It has only one byte, so it receives the low byte of
+    // the new value.
     constexpr uint32_t INITIAL_DCBX_MODE = 0x80000000;  // of the simulated chip
     RM_CEE_ADDL_PARAMS additional;
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
@@ -211,8 +211,8 @@ void changeAndCheckPriorityGroups(HBA_NAME host, HBA_NAME port)
     for (const auto& row : invalid)
         EXPECT_EQ(RM_SetEtsPgInfo(host, port, &row.groups), RM_STATUS_ERROR_INVALID_ARG) << row.fault;
 
-    // The valid groups are now configured. The groups that are in force come from the switch. The simulated chip
-    // invents `inSync` and `priorities`. The library always returns the same values in `fixed` and `fixed2`.
+    // The groups in force come from the switch. The simulated chip invents `inSync` and `priorities`. The library
+    // always returns the same values in `fixed` and `fixed2`.
     const RM_ETS_PG_INFO expected = {
         .groupCount = 8,
         .inSync = 1,
@@ -303,11 +303,8 @@ using ChipSettings = ChipTest;
 
 TEST_F(ChipSettings, CallsForAnOnlinePortDoNotUseMaintenanceMode)
 {
-    // changeAndCheckAllSettings() changes and reads all settings of the chip. It expects that the chip reports
-    // FORWARDER_COUNT forwarders ("fcfs").
-    //
-    // The second port has no link, so each call for this port puts the chip into maintenance mode, and ends this mode
-    // before it returns. The first port has a link, so the calls for this port must not use maintenance mode.
+    // The second port has no link, so each call for this port uses maintenance mode. The first port has a link, so the
+    // calls for this port must not use it. changeAndCheckAllSettings() expects FORWARDER_COUNT forwarders ("fcfs").
     changeChipSetting("fcfs", std::to_string(FORWARDER_COUNT));
     sim::setLink(second, sim::LinkState::Down);
     changeAndCheckAllSettings(LOCAL_HOST, wwpnOf(first), wwpnOf(second));
@@ -366,9 +363,8 @@ TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
     sim::setLink(first, sim::LinkState::Down);
     sim::injectFault({.call = sim::CHIP_CALL, .times = ALL_COMMANDS, .delayMs = 10, .callTakesEffect = true});
 
-    // Two threads change two parameters at the same time. One command sets both parameters, so each call first reads
-    // the parameter that must not change, and writes it again. If the calls did not wait for each other, one change
-    // could be lost.
+    // Two threads change two parameters. One command sets both, so each call also writes the other parameter again. If
+    // the calls did not wait for each other, one change could be lost.
     {
         std::jthread otherThread([&] {
             EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PAUSE_TYPE, NEW_PAUSE_TYPE), RM_STATUS_OK);
@@ -388,8 +384,8 @@ TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
 
 TEST_F(ChipSettings, PortDoesNotEndMaintenanceModeDuringACallForAnotherPort)
 {
-    // Both ports have no link, so each change needs maintenance mode, which the ports share. Two processes change a
-    // parameter of one port each. A change would fail if the other process ended maintenance mode at the wrong time.
+    // Without a link, each change needs maintenance mode, which both ports share. A change would fail if the process
+    // for the other port ended maintenance mode at the wrong time.
     constexpr uint32_t CHANGES = 200;
     const auto changeManyTimes = [](const sim::Port& port) {
         for (uint32_t value = 1; value <= CHANGES; ++value)
@@ -414,8 +410,8 @@ TEST_F(ChipSettings, OnlyOfflinePortsNeedTheSemaphoresOfAllPorts)
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 5), RM_STATUS_OK);
     EXPECT_EQ(readParameters(LOCAL_HOST, wwpnOf(first)), RM_STATUS_OK);
 
-    // Without a link, a change for the first port needs maintenance mode. This mode affects both ports, so the library
-    // needs the semaphore of the second port, too. It cannot acquire this semaphore, and the change fails.
+    // Without a link, a change needs maintenance mode, which affects both ports. So the library also needs the
+    // semaphore of the second port, but cannot acquire it.
     sim::setLink(first, sim::LinkState::Down);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 6), RM_STATUS_ERROR);
     EXPECT_EQ(countSentCommands(SET_MODE), 0u);
@@ -450,7 +446,7 @@ TEST_F(ChipSettings, UnsupportedCallsAndInvalidArgumentsAreRefused)
     EXPECT_EQ(LRM_SetEtsPgInfo(UNKNOWN_PORT, &GROUPS), RM_STATUS_ERROR_INVALID_HANDLE);
 
     // The library refuses null pointers, and lists whose capacity is not between 1 and 128. RM_GetFcfList() checks the
-    // capacity first. So it returns the same status for a CIM host, although CIM hosts do not support this function.
+    // capacity first, even for a CIM host, which does not support this function.
     EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_CEE_GetAddlParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     for (const uint32_t capacity : {0, 129})
@@ -473,9 +469,8 @@ protected:
     RemoteChipSettings() { OOB_RizOBTcpSockInit(); }
     ~RemoteChipSettings() override { OOB_RizOBTcpSockUninit(); }
 
-    // Makes the agent accept each request with this opcode, and send a reply of this size. The reply contains a record
-    // that begins with the number 3, and the rest of the record is 0. For the opcode CHIP_FORWARDERS, this is a list of
-    // 3 forwarders. For the other opcodes, the numbers do not matter.
+    // Makes the agent accept each request with this opcode, and send a reply of this size. Its record begins with the
+    // number 3, and the rest is 0. For the opcode CHIP_FORWARDERS, this is a list of 3 forwarders.
     void setReply(const std::string& opcode, size_t size) const
     {
         constexpr size_t DIGITS_PER_BYTE = 2;
@@ -512,9 +507,9 @@ TEST_F(RemoteChipSettings, SettingsCanBeChangedAndConsoleTestsCanBeRun)
     for (const Call& call : SECOND_GENERATION_CALLS)
         EXPECT_EQ(call.run(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << call.name;
 
-    // Run a test of the maintenance console on the remote host. The library sends the number of the test, but not the
-    // parameters 1 to 6. The request contains, after its header: a reserved word, the number of the test, 8 bytes that
-    // must be 0, and the names of the port and the host.
+    // Run a test of the maintenance console on the remote host. After its header, the request contains a reserved word,
+    // the number of the test, 8 bytes that must be 0, and the names of the port and the host. The parameters 1 to 6 are
+    // not sent.
     constexpr uint32_t SET_MAINTENANCE_TEST = 3, UNKNOWN_TEST = 11;
     constexpr size_t WORD = 4, PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + WORD, CHECKED_SIZE = WORD + 8;
     agent.replyNormally();  // clears the list of received requests
@@ -532,12 +527,12 @@ TEST_F(RemoteChipSettings, SettingsCanBeChangedAndConsoleTestsCanBeRun)
 
 TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
-    // Each function sends several commands to the chip, and the last of them ends maintenance mode. The test runs each
-    // function several times. Each time, the remote chip refuses a different one of these commands.
+    // In each repetition, the remote chip refuses a different command of the function. The last command ends
+    // maintenance mode.
     //
-    // Maintenance mode is only needed for a port without a link. So take down the link of the second port on both
-    // hosts: the remote host is tested, and the local host shows how many commands each function sends. The remote chip
-    // usually reports 128 forwarders. Reduce this number to 3, because readForwarders() only has space for 8.
+    // Only a port without a link needs maintenance mode. So take down the link of the second port on both hosts. The
+    // local host shows how many commands each function sends. readForwarders() only has space for 8 forwarders, so the
+    // remote chip must report fewer.
     sim::setLink(second, sim::LinkState::Down);
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");
@@ -571,12 +566,11 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 
 TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
 {
-    // A reply that ends before its record is complete must be refused. setReply() makes the agent send a reply of the
-    // given size. One of the sizes ends in the middle of the record's first word (RECORD + 2). In the reply with the
-    // forwarders, the list has three entries.
+    // A reply that ends before its record is complete must be refused. RECORD + 2 ends in the middle of the record's
+    // first word. The list of forwarders has three entries.
     constexpr size_t WORD = 4, LIST_HEADER_SIZE = 8, FORWARDER_SIZE = 42;
-    // The offset of the record in a reply. In most replies, one reserved word stands before the record. The reply with
-    // the parameters has another format, in which 32 bytes stand before the record.
+    // The offset of the record in a reply. Usually, one reserved word stands before the record. In the reply with the
+    // parameters, 32 bytes stand before it.
     constexpr size_t RECORD = HEADER_SIZE + WORD, PARAMETERS_RECORD = HEADER_SIZE + 32;
     const struct {
         const char* opcode;
@@ -597,11 +591,8 @@ TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
         }
     }
 
-    // The agent refuses the requests of RM_SetEtsPgInfo() and RM_SetZozoviParam(). A refusal contains a reason and a
-    // vendor byte. The vendor byte is the status that the caller receives, for example HBA_BUSY. If it is NO_STATUS,
-    // the caller receives RM_STATUS_ERROR.
-    //
-    // There is one exception: if the reason is UNKNOWN_COMMAND, RM_SetEtsPgInfo() always returns
+    // A refusal contains a reason and a vendor byte, which is the status for the caller. If this byte is NO_STATUS, the
+    // caller receives RM_STATUS_ERROR. But if the reason is UNKNOWN_COMMAND, RM_SetEtsPgInfo() always returns
     // RM_STATUS_ERROR_NOT_SUPPORTED.
     constexpr char SET_CHIP_PARAMETER[] = "11c";
     constexpr char UNKNOWN_COMMAND[] = "1", UNABLE_TO_PERFORM[] = "9", VENDOR_SPECIFIC[] = "ff";

@@ -2,8 +2,7 @@
 //
 //     // CTest runs this file on a simulated host: --scenario fcoe_chip.scn
 //
-// This host has an adapter with an FCoE chip, which both ports of the adapter share, and an adapter
-// without such a chip.
+// Both ports of one adapter share an FCoE chip. Another adapter has no such chip.
 #pragma once
 
 #include "common/Log.h"

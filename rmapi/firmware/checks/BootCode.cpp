@@ -34,9 +34,8 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
     return 0;
 }
 
-// Searches an absolute image for a boot BIOS program, and sets *hasBootCode to 1 if there is one. Does not load
-// anything. Only an image with programs (DWC image) can contain a boot BIOS program. Afterwards, the read position of
-// the file is the start of the image. In the name of the function, "2Mb" stands for adapters with an expansion ROM.
+// Sets *hasBootCode to 1 if an absolute image contains a boot BIOS program. Only an image with programs (DWC image) can
+// contain one. Does not load anything. Afterwards, the read position of the file is the start of the image.
 uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int /* unused */, int /* unused */, FILE* file, uint64_t imageOffset,
                                              int checksumType, char* hasBootCode)
 {
@@ -108,9 +107,8 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     return 0;
 }
 
-// Finds out whether a file with a single program contains boot code. Returns 0 if it does, and RM_STATUS_ERROR if not.
-// If the header of the program cannot be read, the file counts as boot code, so that the system log contains a line
-// about this file.
+// Returns 0 if a file with a single program contains boot code, and RM_STATUS_ERROR if not. A program with an
+// unreadable header counts as boot code, so that the system log mentions the file.
 static uint32_t findBootCodeInProgramFile(FILE* file, char& hasBootCode)
 {
     constexpr char CALLER[] = "LegacyDownloadLog";

@@ -71,11 +71,10 @@ static uint32_t convertToCompatibilityResult(bool isAccepted)
     return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-// Checks an AWC image (kernel). An image has a type and a variant. The rule of the family (kernelRule) says which of
-// them must be right:
+// Checks an AWC image (kernel). The rule of the family (kernelRule) says what must be right:
 //
-// - TYPE: only the type.
-// - VARIANT: only the variant.
+// - TYPE: only the type of the image.
+// - VARIANT: only its variant.
 // - OEM_VARIANT: the type. For an adapter that was made for a server manufacturer (OEM), also the variant.
 uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag)
 {
@@ -124,8 +123,8 @@ static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check
     return IMAGE_INCOMPATIBLE;
 }
 
-// Checks the id of an image with programs (DWC image). It must be one of the ids that the table in ImageFamilies.cpp
-// contains for SLI-2 overlays. The last argument is the OEM flag of the adapter, which has no effect.
+// Checks the id of an image with programs (DWC image), which must be an id for SLI-2 overlays. The OEM flag has no
+// effect.
 uint32_t CheckDWCImageType(int family, int id, char)
 {
     return checkImageId(family, id, &ImageFamily::sli2, DWC,

@@ -1,11 +1,12 @@
-// Checks whether one of the older adapters (SLI-3) accepts an image or a single program (see ImageFile.h).
+// Checks whether one of the older adapters (SLI-3) accepts an image or a single program. The argument `family` is the
+// family code of the adapter.
 //
 // The product data of most adapters contain a list of the accepted programs. If there is no such list, the table in
-// ImageFamilies.cpp decides. The argument `family` is the family code of the adapter.
+// ImageFamilies.cpp decides.
 //
-// Unless the comment of a function says otherwise, the functions return 0 if the adapter accepts the image or program,
-// and IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW or IMAGE_NOT_SIGNED if not. They return other codes of Images.h if the file
-// cannot be read.
+// Unless its comment says otherwise, a function returns 0 if the adapter accepts the image or program, and
+// IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW or IMAGE_NOT_SIGNED if not. Other codes of Images.h mean that the file cannot be
+// read.
 #pragma once
 
 #include <string>
@@ -20,9 +21,8 @@ struct ListResult {
     bool isRefused;
     bool needsCheckByFamilyTable() const { return verdict != LISTED && !isRefused; }
 };
-// Looks for a program in the list of the adapter. A program that is missing in the list is refused, with two
-// exceptions: if the adapter was made for a server manufacturer (OEM), or if the program is a test program, the table
-// in ImageFamilies.cpp decides.
+// Refuses a program that is missing in the list of the adapter. But the table in ImageFamilies.cpp decides about test
+// programs, and for adapters that were made for a server manufacturer (OEM).
 ListResult checkProgramByVpdList(const char* vpdProgType, const ProgramId& id, bool isOem);
 
 // ---- Checks that use only the table. For an unknown family, they refuse all images, but accept all programs.
@@ -50,9 +50,8 @@ uint32_t checkProgramByFamilyTable(int family, const ProgramId& id, char oemFlag
 // change.
 uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, const char* vpdProgType,
                            uint8_t* fVerified);
-// Checks all images of a .all file (extKind is KIND_ALL), and the checksum of the file. Sets *bootState to
-// CHAIN_WITH_BWC if one of the images contains boot code (BWC image), and otherwise to CHAIN_WITHOUT_BWC. If extKind
-// has any other value, checks only the image that begins at the read position of the file.
+// For a .all file (KIND_ALL), checks all images and the checksum of the file, and sets *bootState to CHAIN_WITH_BWC or
+// CHAIN_WITHOUT_BWC. For any other extKind, checks only the image at the read position of the file.
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified);
 constexpr int CHAIN_WITHOUT_BWC = 1, CHAIN_WITH_BWC = 2;

@@ -1,6 +1,5 @@
-// Checks whether an adapter accepts a file with absolute images, which have fixed addresses in flash. Some adapters
-// have a list of the images that they accept. If this list contains the image, the table in ImageFamilies.cpp is not
-// used. But the image may still need a signature.
+// Checks whether an adapter accepts a file with absolute images. If the list of the adapter contains an image, the
+// table in ImageFamilies.cpp is not used. But the image may still need a signature.
 #include "common/Log.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/firmware/checks/Compatibility.h"
@@ -72,9 +71,8 @@ uint32_t ImageCheck::refuseUnsignedImage(const char* kind) const
     return IMAGE_NOT_SIGNED;
 }
 
-// Checks a BWC or FWC image. If the product data of the adapter contain a list of accepted programs, this list must
-// contain the image. Otherwise, checkByFamilyTable() decides. Unlike checkDwcImage(), the function makes no exceptions
-// for test programs, or for adapters that were made for a server manufacturer.
+// Checks a BWC or FWC image by the list of the adapter or, if there is none, by checkByFamilyTable(). Unlike
+// checkDwcImage(), makes no exceptions for test programs, or for adapters that were made for a server manufacturer.
 uint32_t ImageCheck::checkImageByVpdListOrFamilyTable(const char* kind,
                                                       uint32_t (*checkByFamilyTable)(int family, int id))
 {
@@ -103,8 +101,8 @@ uint32_t ImageCheck::checkFwcImage()
     return isSigned ? 0 : refuseUnsignedImage("FWC");
 }
 
-// Checks a kernel (AWC image) by the table in ImageFamilies.cpp. The argument `id` only appears in the trace.
-// Afterwards, the read position of the file is at the first byte after the header of the image.
+// Checks a kernel (AWC image) by the table in ImageFamilies.cpp. Afterwards, the read position of the file is after the
+// header of the image.
 uint32_t ImageCheck::checkKernelImageByFamilyTable(uint8_t id)
 {
     if (!seekTo(m_file, m_image.bodyOffset())) {
@@ -133,8 +131,7 @@ uint32_t ImageCheck::checkKernelImage()
     if (isIdRead && checkListAndStoreVerdict(id).verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] AWC. eVPD. TFF match\n");
     } else {
-        // The kernel is not in the list, or its id cannot be read. Unlike a program, a kernel can be accepted although
-        // it is missing in the list: it is checked as if the adapter had no list.
+        // Unlike a program, a kernel that is not in the list is checked as if the adapter had no list.
         m_verdict = NO_LIST;
         if (const uint32_t refused = checkKernelImageByFamilyTable(id.family()))
             return refused;
@@ -147,8 +144,8 @@ uint32_t ImageCheck::checkKernelImage()
     return isSigned ? 0 : refuseUnsignedImage("AWC");
 }
 
-// Writes to the trace that the table in ImageFamilies.cpp decides whether the adapter accepts the program. The trace
-// calls this the old way. The new way is the list in the product data of the adapter (eVPD).
+// The trace calls the table in ImageFamilies.cpp the old way, and the list in the product data of the adapter (eVPD)
+// the new way.
 void traceCheckByFamilyTable(const ProgramId& id)
 {
     constexpr struct {
@@ -173,8 +170,8 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
     const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
         return refuseUnlistedProgram("DWC", id);
-    // If the adapter has a list that does not contain an SLI-1 overlay, this overlay is accepted without another check.
-    // The reason is unknown. For any other program that is not listed, the table in ImageFamilies.cpp decides.
+    // An SLI-1 overlay that is missing in the list of the adapter is accepted without another check. The reason is
+    // unknown.
     const bool isExemptOverlay = listResult.verdict == NOT_LISTED && id.type() == PROGRAM_SLI1;
     if (listResult.verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
@@ -213,8 +210,8 @@ uint32_t ImageCheck::checkDwcImage()
         return refuseUnlistedProgram("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
           listResult.verdict, listResult.needsCheckByFamilyTable() ? "old" : "eVPD", id.type(), id.family());
-    // The id of a DWC image is normally the id of an SLI-2 program. CheckDWCImageType() supports only such ids, so an
-    // image with another id skips this check. The programs of the image are checked in any case.
+    // CheckDWCImageType() supports only ids of SLI-2 programs, which DWC images normally have. The programs of the
+    // image are checked in any case.
     if (listResult.needsCheckByFamilyTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_isOem))
             return refused;
@@ -298,11 +295,8 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     });
 }
 
-// Checks all images of a .all file. For any other kind of file, checks only the image at the read position, and does
-// not set bootState.
-//
-// Before the call, *fVerified is the OEM flag: it says whether the adapter was made for a server manufacturer. Each
-// check of an image replaces this flag with its verdict (a ListVerdict).
+// For a .all file, checks all images. For any other kind of file, checks only the image at the read position, and does
+// not set bootState. Each check replaces the OEM flag in *fVerified with its verdict (a ListVerdict).
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified)
 {

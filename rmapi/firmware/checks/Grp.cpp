@@ -36,8 +36,7 @@ RM_STATUS checkGrpFileHeader(const char* path, const Generation& generation)
 
 }  // namespace
 
-// Converts the header from big-endian byte order to the byte order of the host. On a big-endian host, this is not
-// necessary. The name of the function refers to the file, and not to the host.
+// "BigEndian" in the name of the function refers to the file, and not to the host.
 void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
 {
     if (isBigEndian())

@@ -10,8 +10,7 @@ static_assert(sizeof(_GRP_HEADER) == 140);
 // Converts the first three words of the header from big-endian byte order to the byte order of the host. Does nothing
 // on a big-endian host.
 RM_API void SwapGRPHeaderForBigEndian(_GRP_HEADER* header);
-// Each of these functions reads the header of a file, and checks whether the file is for one generation of adapters.
-// They return
+// Each of these functions checks whether a file is for one generation of adapters. They return
 // - RM_STATUS_OK if the file is for this generation,
 // - RM_STATUS_ERROR_READING_RESOURCE if the file cannot be opened,
 // - RM_STATUS_ERROR_SHORT_FWIMAGE if the file is shorter than its header,

@@ -31,9 +31,7 @@ constexpr IdList BOOT_F1 = "F1 F2 F3 F5 F6 F7";
 constexpr IdList OVERLAY_21 = "21 22 23 2A 2B";
 constexpr IdList OVERLAY_81 = "81 83 8A 8B 8C";
 
-// The columns are the members of ImageFamily, which ImageFamilies.h explains: the code of the family, the layout of the
-// flash, the type of the AWC images and the rule by which the family recognizes them, the value of Sra::Hba_type, and
-// the accepted ids for each type of program.
+// The columns are the members of ImageFamily (see ImageFamilies.h).
 //
 // clang-format off
 constexpr ImageFamily FAMILIES[] = {
@@ -189,7 +187,7 @@ uint8_t ImageFamily::getHbaTypeIfProgramIsAccepted(const ProgramId& id, bool isO
 bool isRevisionTooNew(uint32_t family, uint32_t idWord)
 {
     // Each half of the byte is a digit: 0x38 is the revision 3.8. From 3.0 on, a revision is too new if its second
-    // digit is 8 or more. Only these digits contain the bit EIGHT_OR_MORE.
+    // digit is 8 or more.
     constexpr uint8_t FIRST_CHECKED_REVISION = 0x30, EIGHT_OR_MORE = 0x08;
     const uint8_t revision = static_cast<uint8_t>(idWord >> 8);
     return family == FAMILY_WITH_REVISION_RULE && revision >= FIRST_CHECKED_REVISION && revision & EIGHT_OR_MORE;

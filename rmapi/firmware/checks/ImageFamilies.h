@@ -1,7 +1,5 @@
-// A table of the firmware that each family of the older adapters (SLI-3) accepts.
-//
-// The ids in this file are bytes. Each program contains such an id, which says for which adapters the program was built
-// (see ProgramId::family()).
+// A table of the firmware that each family of the older adapters (SLI-3) accepts. The ids say for which adapters a
+// program was built (see ProgramId::family()).
 #pragma once
 
 #include <string_view>
@@ -45,9 +43,8 @@ struct ImageFamily {
     // How the family recognizes its AWC images
     enum KernelRule : uint8_t {
         TYPE,  // by the image type (see GetAbsImageType())
-        // By the variant. Images of one type can have several variants, and some families accept only one of them.
-        // GetAbsImageType() also reads the variant, because the same byte of the file contains the type and the
-        // variant.
+        // By the variant, which GetAbsImageType() reads from the same byte as the type. Some families accept only one
+        // variant of a type.
         VARIANT,
         // By the image type. For adapters that were made for a server manufacturer, the variant must match, too.
         OEM_VARIANT,
@@ -60,14 +57,14 @@ struct ImageFamily {
     // The number of the family in an Sra, the description of a firmware file (see RmFirmware.h). 0 if RM_GetSra() does
     // not support the family.
     uint8_t hbaType;
-    // The ids of the accepted programs of each type. With the layout AREAS, `sli2` also contains the ids of images with
-    // programs (DWC images), and `bootBios` the ids of images with boot code (BWC images).
+    // The ids of the accepted programs of each type. With the layout AREAS, `sli2` is also for DWC images, and
+    // `bootBios` also for BWC images.
     IdList firmware, bootBios, sli1, sli2, sli3;
 
     bool isFlat() const { return flashLayout == FLAT || flashLayout == FLAT_OPEN; }
     bool acceptsAllPrograms() const { return flashLayout == FLAT_OPEN; }
-    // Returns the ids of the programs that the family accepts. `type` is a ProgramType. Returns null if there are no
-    // ids for this type. If isOem is true, the adapter was made for a server manufacturer.
+    // Returns the accepted ids for a type of programs (a ProgramType), or null if there are none. isOem says that the
+    // adapter was made for a server manufacturer.
     const IdList* findAcceptedIds(uint8_t type, bool isOem) const;
     // Returns the number by which the description of a file (Sra::Hba_type) identifies the family. For some types of
     // programs, this number differs from hbaType.
@@ -78,9 +75,9 @@ struct ImageFamily {
 
 const ImageFamily* findImageFamily(uint32_t code);  // returns null if the family is unknown
 
-// The ids of firmware in absolute images (see ImageFile.h), for families without an expansion ROM. The flash of these
-// adapters is flat: it is not divided into areas. Some of these ids are missing in ImageFamily::firmware, because the
-// family accepts such firmware only as a part of an image, and not as a single program.
+// The ids of firmware in absolute images, for families without an expansion ROM. Some ids are missing in
+// ImageFamily::firmware, because the family accepts such firmware only as a part of an image, and not as a single
+// program.
 struct FlatImages {
     uint16_t family;
     IdList firmware;

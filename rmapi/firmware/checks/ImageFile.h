@@ -1,16 +1,14 @@
 // Reads firmware files for the older adapters (SLI-3).
 //
-// There are two formats. A relative image is a single program. An absolute image consists of a header, a body and a
-// checksum word. Some files have no checksum words. GetFileChecksumType() recognizes these files by their names.
-//
-// There are four kinds of absolute images:
+// A relative image is a single program. An absolute image consists of a header, a body and a checksum word, which is
+// missing in some files (see GetFileChecksumType()). There are four kinds of absolute images:
 //
 // - AWC images contain the kernel.
 // - DWC images contain programs. An additional word may precede the first program.
 // - BWC images contain boot code.
 // - FWC images contain other firmware, which only one family needs.
 //
-// A .all file consists of several absolute images, one after the other, and a checksum word for the whole file.
+// A .all file consists of several absolute images, and a checksum word for the whole file.
 #pragma once
 
 #include <memory>
@@ -41,8 +39,8 @@ constexpr size_t SHORTEST_IMAGE_PATH = 4, LONGEST_IMAGE_PATH = 255;
 constexpr int WITH_CHECKSUMS = 1;  // a result of GetFileChecksumType()
 
 using ImageFile = std::unique_ptr<FILE, int (*)(FILE*)>;
-// Copies a file to memory and opens the copy. Other processes cannot change the copy. So a download writes exactly the
-// data that it has checked. Returns null if the path is not a regular file, or if the file is larger than 256 MB.
+// Copies a file to memory and opens the copy, so that a download writes exactly the data that it has checked. Returns
+// null if the path is not a regular file, or if the file is larger than 256 MB.
 ImageFile openImageFile(const char* path);
 
 bool seekTo(FILE* file, uint64_t offset);
@@ -57,14 +55,14 @@ uint32_t readKeepingPosition(FILE* file, Read read)
     return seekTo(file, position) ? result : IMAGE_FILE_ERROR;
 }
 
-// Reads the header of an absolute image (Aif_header) or of a program (Image_header) at the read position of the file.
-// Returns 0, IMAGE_END_OF_FILE if the file is too short, or IMAGE_FILE_ERROR if it cannot be read.
+// Reads a header at the read position of the file. Returns 0, IMAGE_END_OF_FILE if the file is too short, or
+// IMAGE_FILE_ERROR if it cannot be read.
 uint32_t readHeader(FILE* file, Aif_header& header);  // fills the missing words with 0 if the file is too short
 uint32_t readHeader(FILE* file, Image_header& header);
 // Checks that the file has at least this length. Returns the same codes as readHeader(). Changes the read position.
 uint32_t checkMinFileLength(FILE* file, uint64_t length);
-// Checks the checksum of a part of the file. If the size is not a multiple of 4, ignores the last bytes. Returns 0 if
-// the checksum is correct, and any other value if not. Changes the read position.
+// Returns 0 if the checksum of this part of the file is correct. If the size is not a multiple of 4, ignores the last
+// bytes. Changes the read position.
 uint32_t checkFileChecksum(FILE* file, uint64_t offset, uint64_t size);
 bool hasGoodChecksum(const Image_header& header);
 
@@ -93,8 +91,8 @@ inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
     return {getReadPosition(file) - sizeof header, header};
 }
 
-// Finds the absolute images of a file (AWC, DWC, BWC and FWC images), one after the other. After next(), the read
-// position of the file is at the first byte after the header of the image.
+// Finds the absolute images of a file, one after the other. After next(), the read position of the file is after the
+// header of the image.
 class ImageWalker {
 public:
     // The reason why there are no more images

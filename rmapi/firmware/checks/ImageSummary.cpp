@@ -9,8 +9,8 @@
 
 namespace {
 
-// An Sra is the description of a firmware file (see RmFirmware.h). It has its own numbers for the types of programs,
-// and for the kinds of images. The next two tables convert these numbers.
+// An Sra (see RmFirmware.h) has its own numbers for the types of programs, and for the kinds of images. The next two
+// tables convert these numbers.
 
 struct ProgramTypeEntry {
     uint8_t type;     // a ProgramType: the number in the header of a program
@@ -130,9 +130,8 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
         return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
     rewind(file);
 
-    // This function is only for adapters without an expansion ROM. The address of an image for these adapters shows its
-    // kind: the kernel (AWC) is at the address 0, and the programs (DWC) begin at FLASH_BASE. For an image at
-    // LARGE_FLASH_BASE, the function does not change `out`.
+    // If the adapter has no expansion ROM, the address of an image shows its kind: 0 for the kernel, and FLASH_BASE for
+    // programs. For LARGE_FLASH_BASE, `out` does not change.
     if (base == 0) {
         const uint32_t imageType = GetAbsImageType(file, nullptr);
         *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
@@ -180,11 +179,10 @@ static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
     return RM_STATUS_ERROR_FW_SIGNATURE;
 }
 
-// Checks whether an adapter can accept a file with a single program, and also describes the file in `out`. The
-// adapter's list of accepted programs (vpdProgType) decides. If it does not decide, the caller must pass the
-// description to isFileForFamily().
+// Checks whether an adapter can accept a file with a single program, and describes the file in `out`. If the adapter's
+// list (vpdProgType) does not decide, the caller must pass the description to isFileForFamily().
 //
-// Before the call, *fVerified is the OEM flag of the adapter. Afterwards, it is the verdict of the list (ListVerdict).
+// Before the call, *fVerified is the OEM flag of the adapter, and afterwards the verdict of the list (ListVerdict).
 RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified)
 {
     Image_header header;
@@ -222,8 +220,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
 // ---- Check of the description
 
 // Returns whether adapters of this family accept the file that `sra` describes. The file contains a single program
-// (SRA_PRG), or images for fixed addresses in flash: a kernel (SRA_AWC), programs (SRA_DWC), boot code (SRA_BWC) or
-// other firmware (SRA_FWC).
+// (SRA_PRG), or absolute images.
 bool isFileForFamily(uint32_t family, const Sra& sra)
 {
     const ImageFamily* row = findImageFamily(family);

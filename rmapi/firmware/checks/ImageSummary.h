@@ -1,7 +1,5 @@
-// Describes the content of a firmware file for the older adapters (SLI-3). The description is an Sra (see
-// RmFirmware.h).
-//
-// The arguments and status codes are those of RM_GetSra(). The read position of the file must be 0.
+// Describes a firmware file for the older adapters (SLI-3) by an Sra (see RmFirmware.h). The arguments and status codes
+// are those of RM_GetSra(). The read position of the file must be 0.
 #pragma once
 
 #include "RmFirmware.h"

@@ -69,8 +69,8 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
     });
 }
 
-// Sets `offset` to the start of a key block, if the block is inside of an image or program with this size. Otherwise,
-// returns IMAGE_NOT_SIGNED. Both blockStart and `offset` count from the start of the image or program.
+// Sets `offset` to blockStart if the key block is inside of an image or program with this size. Otherwise, returns
+// IMAGE_NOT_SIGNED.
 static uint32_t checkKeyBlockIsInside(int64_t blockStart, uint32_t size, int32_t& offset)
 {
     if (blockStart < 0 || blockStart > INT32_MAX || blockStart + int64_t{sizeof(KeyBlock)} > size)
@@ -79,8 +79,8 @@ static uint32_t checkKeyBlockIsInside(int64_t blockStart, uint32_t size, int32_t
     return 0;
 }
 
-// Finds the key block of a program. The offset counts from the start of the program. The header says where the signed
-// data of the program end, and the block begins distanceFromEnd bytes before this end.
+// Finds the key block of a program, which begins distanceFromEnd bytes before the end of the signed data. The offset
+// counts from the start of the program.
 static uint32_t findKeyBlockFromStartOfProgram(const Image_header& header, int64_t distanceFromEnd, int32_t& offset)
 {
     constexpr uint32_t SIGNED = 0x10;
@@ -104,8 +104,8 @@ uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset)
     return checkKeyBlockIsInside(awc->rosize - DISTANCE_FROM_END, awc->rosize, offset);
 }
 
-// Finds the key block of a program. The offset counts from the read position of the file: the first byte after the
-// header, or the last word of the header if isReadPositionInHeader is true.
+// The offset counts from the read position of the file: the first byte after the header, or the last word of the header
+// if isReadPositionInHeader is true.
 uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionInHeader, int32_t& offset)
 {
     constexpr int64_t DISTANCE_FROM_END = 220;  // from the start of the key block to the end of the signed data
@@ -131,9 +131,8 @@ uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
     return findKeyBlockFromStartOfProgram(program, DISTANCE_FROM_END, offset);
 }
 
-// Checks the signature of an image, or of a file with a single program. Returns 0 if its key block is signed and
-// contains the name of a known key. findBlock(offset) finds the key block. `signedFlag` is only an output: it becomes 1
-// if the key block is signed, and 0 if not.
+// Returns 0 if the key block that findBlock(offset) finds is signed, and contains the name of a known key. `signedFlag`
+// becomes 1 if the key block is signed, and 0 if not.
 template <typename FindBlock>
 static uint32_t checkImageHasKnownKey(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {

@@ -1,11 +1,10 @@
-// Reads the signatures of firmware files for the older adapters (SLI-3). A signed file contains the name of the key
-// that the adapter needs. Boot code contains the id of the adapter for which it was built. Only the adapter itself can
-// check whether a signature is correct.
+// Reads the signatures of firmware files for the older adapters (SLI-3). Only the adapter itself can check whether a
+// signature is correct.
 //
-// A signed image or program contains a key block of 264 bytes. The block contains the name of the key.
+// A signed image or program contains a key block of 264 bytes, with the name of the key that the adapter needs.
 //
-// Before each call, the read position of the file must be at the first byte after the header of the image or program.
-// Offsets count from this position.
+// Before each call, the read position of the file must be after the header of the image or program. Offsets count from
+// this position.
 #pragma once
 
 #include "rmapi/firmware/checks/ImageFile.h"
@@ -40,11 +39,9 @@ extern const KekEntry gADL_KEK_Data[KEK_COUNT];
 const KekEntry* findKeyEncryptionKey(std::string_view id);
 
 // Reads the name of the key from the key block at the offset. Before the call, *length is the size of idOut, which must
-// be at least KEY_ID_SIZE. Afterwards, *length is the length of the name. A name of KEY_ID_SIZE bytes has no
-// terminating zero.
+// be at least KEY_ID_SIZE, and afterwards the length of the name. A name of KEY_ID_SIZE bytes has no terminating zero.
 //
-// If the block is signed, signedFlag becomes 1. Otherwise, it keeps its value. After the call, the read position of the
-// file is at the first byte after the block.
+// If the block is signed, signedFlag becomes 1. Otherwise, it keeps its value. The read position of the file changes.
 uint32_t ReadKekIdFromImage(FILE* file, char* idOut, uint32_t* length, int32_t offset, uint8_t* signedFlag);
 // Returns 0 if the key block at the offset contains the name of a known key, and KEY_FAILED if not. Does not change the
 // read position of the file.
@@ -56,16 +53,14 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // - RM_STATUS_ERROR_INVALID_ARG if the header is null,
 // - any other value if the file cannot be read.
 //
-// The offset counts from the read position of the file, which must be the first byte after the header. For a program,
-// the read position can also be the last word of the header. Then isReadPositionInHeader must be true.
+// For a program, the read position can also be the last word of the header. Then isReadPositionInHeader must be true.
 constexpr bool AFTER_HEADER = false;  // a value for isReadPositionInHeader
 uint32_t findKeyBlockOfKernelImage(const Aif_header* awc, int32_t& offset);
 uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionInHeader, int32_t& offset);
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset);
 
-// These functions check that an image or program is signed, and that its key block contains the name of a known key.
-// They return 0 if this is true, and IMAGE_NOT_SIGNED or a failure of the functions above if not. They do not change
-// the read position of the file.
+// These functions return 0 if an image or program is signed, and its key block contains the name of a known key. They
+// do not change the read position of the file.
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag,
                              uint8_t isReadPositionInHeader);
@@ -73,8 +68,7 @@ uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag);
 
 constexpr size_t PCI_DATA_SIZE = 28;
 // Reads the PCI data structure of a boot code image, which must begin at the read position of the file. Returns
-// RM_STATUS_ERROR if there is no such image. After the call, the read position of the file is at the first byte after
-// the structure.
+// RM_STATUS_ERROR if there is no such image. Changes the read position.
 uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE]);
 // Checks that an adapter of this family accepts the boot code. FAMILY_QUENOR needs its own boot code, which no other
 // family accepts. Returns 0, IMAGE_INCOMPATIBLE or a failure of ReadBootImagePciHeader().

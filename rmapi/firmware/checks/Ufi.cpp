@@ -6,8 +6,8 @@
 
 enum Generation : uint8_t { BC2 = 2, BC3 = 3, MORVANE = 4 };
 
-// Checks that the file is for the expected generation, and that its length is correct. `caller` and `field`, the names
-// of the calling function and of the header field, only appear in the trace.
+// Checks that the file is for the expected generation, and that its length is correct. `caller` and `field` only appear
+// in the trace.
 static RM_STATUS checkUfiGenerationAndSize(const char* path, Generation expectedGeneration, const char* caller,
                                            const char* field)
 {

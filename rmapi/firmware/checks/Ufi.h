@@ -1,14 +1,12 @@
-// Reads UFI files, which contain firmware for converged adapters. A file is for one generation of adapters: 2 (BC2, the
-// Drussel family), 3 (BC3, the Brondel family) or 4 (the Morvane family).
+// Reads UFI files, which contain firmware for one generation of converged adapters: 2 (BC2, the Drussel family), 3
+// (BC3, the Brondel family) or 4 (the Morvane family).
 //
 // Numbers in the files are little-endian. A text that fills its whole field has no terminating zero.
 //
-// Unless the comment of a function says otherwise, the functions return RM_STATUS_OK, or
+// Unless its comment says otherwise, a function returns RM_STATUS_OK, or
 // - RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters,
-// - RM_STATUS_ERROR_LONG_FWIMAGE or RM_STATUS_ERROR_SHORT_FWIMAGE if the file is longer or shorter than its header
-//   says,
-// - RM_STATUS_ERROR_READING_RESOURCE if the file cannot be opened (callers expect this code, although its name does not
-//   fit),
+// - RM_STATUS_ERROR_LONG_FWIMAGE or RM_STATUS_ERROR_SHORT_FWIMAGE if the length in the header is wrong,
+// - RM_STATUS_ERROR_READING_RESOURCE if the file cannot be opened (callers expect this code),
 // - RM_STATUS_ERROR_OPENING_RESOURCE if the file is empty or has no flash directory,
 // - RM_STATUS_ERROR if the flash directory is incomplete,
 // - RM_STATUS_ERROR_INVALID_ARG if an argument is null.

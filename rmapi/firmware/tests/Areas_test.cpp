@@ -1,12 +1,6 @@
 // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
-// Downloads files of all kinds to the older adapters. Then checks which programs the flash contains, and which of them
-// the adapter runs.
-//
-// Kinds of files: a .prg file contains one program. The other files contain images of whole areas of the flash: .awc
-// the kernel, .dwc the programs (firmware, overlays for the SLI versions, boot BIOS), .bwc the boot code, .fwc the
-// loader. An .all file is a chain of such images.
-//
-// The wake-up record in the flash lists the programs with which the adapter starts.
+// Downloads files of all kinds to the older adapters (see ImageFile.h). Then checks which programs the flash contains,
+// and which of them the adapter runs.
 #include "rmapi/firmware/Areas.h"
 
 #include "rmapi/firmware/DownloadPaths.h"
@@ -48,8 +42,8 @@ protected:
 
 TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
 {
-    // A .all file contains images for all areas of the flash. One such file is downloaded to an adapter of each family.
-    // NEW_RELEASE and SIGNED_RELEASE both contain the firmware 3.21a5 and the boot code 6.13b2.
+    // A .all file contains images for all areas of the flash. NEW_RELEASE and SIGNED_RELEASE both contain the firmware
+    // 3.21a5 and the boot code 6.13b2.
     for (const uint16_t device : {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL}) {
         SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << device);
         const sim::Port& adapter = port(device);
@@ -105,8 +99,8 @@ TEST_F(Areas, SingleProgramIsAddedIfTheAdapterAcceptsIt)
               RM_STATUS_ERROR);
     EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
 
-    // The product data of an adapter can contain a list of the programs that it accepts. The list in this test contains
-    // only the firmware of Caskel adapters, so the Pellix adapter accepts no other firmware.
+    // An adapter can have a list of the programs that it accepts. This list contains only the firmware of Caskel
+    // adapters, so the Pellix adapter accepts no other firmware.
     const char* const FIRMWARE_OF_CASKEL = "T2:E3";  // programs of type 2 (firmware) with the id E3
     pellix.changeSetting("vpd.V3", FIRMWARE_OF_CASKEL);
     EXPECT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
@@ -168,8 +162,8 @@ TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
     EXPECT_EQ(downloadFirmware(pellix, "between.dwc", image::createDwcImage(PELLIX, between)), RM_STATUS_ERROR);
     EXPECT_TRUE(restartPort(pellix)) << "the adapter must still be able to start";
 
-    // But a file with a single program is accepted: if the flash is full, its download also deletes the old program of
-    // the same type, although the adapter uses this program. The download of an image deletes only unused programs.
+    // But a file with a single program is accepted: if the flash is full, its download also deletes the old program,
+    // although the adapter uses it.
     EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.50a1");
 }
@@ -192,9 +186,8 @@ TEST_F(Areas, KernelInAnAllFileIsSkippedIfTheAdapterRunsIt)
     ASSERT_EQ(downloadFirmware(pellix, "new.all", allFile), RM_STATUS_OK);
     EXPECT_EQ(countAreaCommands(pellix), 0u) << "the kernel must not be written";
 
-    // The mark KERNEL_WRITTEN says that the adapter may not run the kernel in its flash yet. This call does not hold
-    // the semaphore of the port, so it cannot read whether the port has this mark. To be safe, it writes the kernel. In
-    // spite of its name, UpdateDraxilFirmware() is for adapters of all families.
+    // The mark KERNEL_WRITTEN says that the flash may contain another kernel than the adapter runs. This call does not
+    // hold the semaphore of the port, so it cannot read the mark. To be safe, it writes the kernel.
     EXPECT_EQ(UpdateDraxilFirmware(pellix->board, folder.path("new.all").c_str()), 0u);
     EXPECT_GT(countAreaCommands(pellix), 0u);
 }
@@ -261,8 +254,8 @@ TEST_F(Areas, WakeUpRecordContainsTheProgramsOfAnImage)
 
 TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
 {
-    // Early firmware of this family (version 2.0) is so large that the flash has no space for new programs beside the
-    // old ones. So a download must erase all old programs before it writes new ones.
+    // Early firmware of this family (version 2.0) is so large that a download must erase all old programs before it
+    // writes new ones.
     simulatedAdapters().restoreInitialState();
     copyText(signedPellix->firmwareVersion, "2.02a1");
 
@@ -367,9 +360,8 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
 
 TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
 {
-    // A flat image is for adapters whose flash is not divided into areas. The device id and the chip of an adapter
-    // decide to which family it belongs. Each family accepts firmware with certain ids. The test downloads an image
-    // with each of these ids.
+    // A flat image is for adapters whose flash is not divided into areas. The device id and the chip decide to which
+    // family an adapter belongs. Each family accepts certain ids.
     const struct {
         uint16_t family;
         uint16_t deviceId;
@@ -409,8 +401,8 @@ TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
 
 TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
 {
-    // The flash begins with the kernel, and the programs follow at a fixed address. A large image with a kernel can
-    // reach this address, and erase the old programs. Such an image must contain new firmware.
+    // A large image with a kernel can reach the address of the programs, and erase the old programs. Such an image must
+    // contain new firmware.
     constexpr uint8_t KERNEL_ID_OF_DRAXIL = 0x40;
     constexpr size_t BASE_OF_PROGRAMS = 0x20000, CHECKSUM_SIZE = 4;
     const std::vector<image::Program> programs = image::getProgramsOfFamily(DRAXIL, {"3.21a5"});
@@ -463,8 +455,8 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
         EXPECT_STREQ(flatAdapter->firmwareVersion, isAccepted ? row.expectedFirmware : OLD_FIRMWARE);
     }
 
-    // An image that replaces the firmware can also be in a .aif file. Such a file needs no checksums, so the checksum
-    // at its end is removed. The path must not contain an earlier dot, because the extension begins at the first dot.
+    // A .aif file needs no checksums, so the checksum at its end is removed. The path must not contain an earlier dot,
+    // because the extension begins at the first dot.
     const std::string path = "/tmp/new.aif";
     ASSERT_TRUE(replaceFile(path.c_str(), onlyPrograms.substr(0, onlyPrograms.size() - CHECKSUM_SIZE)));
     EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(flatAdapter), path.c_str()), RM_STATUS_OK);
@@ -473,10 +465,9 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
 
 TEST_F(Areas, WakeUpRecordDoesNotListErasedOverlays)
 {
-    // The flash of this adapter is not divided into areas, so each image replaces all programs. The first image
-    // contains all overlays. The second image contains only the SLI-2 overlay, and its download erases all others. The
-    // wake-up record lists the programs that the adapter loads when it starts. If it still listed an erased overlay,
-    // the adapter could not start.
+    // The flash of this adapter is not divided into areas, so each image replaces all programs. The second image lacks
+    // some overlays of the first one. If the wake-up record still listed an erased overlay, the adapter could not
+    // start.
     const std::string fewerPrograms =
         image::createDwcImageForFlashWithoutAreas({image::getProgramOfFamily(DRAXIL, Firmware, NEW_RELEASE),
                                                    image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)});
@@ -542,12 +533,11 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
     constexpr size_t UNUSED_WORD_OF_HEADER = 100, WORD_OF_CODE = SECOND_PROGRAM + 100;
     constexpr uint32_t BEYOND_THE_IMAGE = 0x100000, SHORTER_THAN_A_HEADER = 44;
 
-    // Some of the files are damaged, and others are complete, but not suitable for the adapter. In each file, a correct
-    // kernel precedes the image with the fault. The download must find the fault before it writes the kernel. So at the
-    // end of this test, the adapter must be unchanged.
+    // Each file contains a correct kernel, and then an image that is damaged or not suitable for the adapter. The
+    // download must find the fault before it writes the kernel.
     //
-    // Two functions check the images. CheckOskeltImageFile() must find the fault in a .all file. In a .dwc file, it
-    // only checks the first image, so checkAllImages() must find the fault.
+    // CheckOskeltImageFile() must find the fault in a .all file. In a .dwc file, it only checks the first image, so
+    // checkAllImages() must find the fault.
     constexpr size_t HALF_HEADER = image::HEADER_SIZE / 2 - 4;  // joinImages() appends a checksum of 4 bytes
     const std::string kernel = image::createAwcImage(PELLIX_S, SIGNED_RELEASE);
     const struct {
@@ -630,12 +620,11 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
-        // The adapter completes only some commands. It also reports success for all later commands, but these have no
-        // effect. So the download must give up.
+        // The adapter reports success for all commands, but the later ones have no effect. So the download must give
+        // up.
         //
         // While the adapter writes, the download ends at the first command without an effect. While the adapter erases,
-        // the download gives up after two minutes. Each command takes a second, so these are about 120 commands. The
-        // clock of the simulated host runs 50 times faster, so the test takes only a few seconds.
+        // it gives up after two minutes. The clock of the simulated host runs 50 times faster.
         const int fault = sim::injectFault({.board = pellix->board,
                                             .command = MBX_LOAD_AREA,
                                             .skip = row.completedCommands,
@@ -649,8 +638,8 @@ TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
 
 TEST_F(Areas, DownloadFailsIfTheDriverIsBusyWhenTheWakeUpRecordIsRead)
 {
-    // To read the wake-up record, the library sends the command MBX_DUMP_MEMORY. The driver is busy for so long that
-    // the command fails at all 16 attempts. The download must not continue without the record.
+    // The library reads the wake-up record by the command MBX_DUMP_MEMORY, which fails at all 16 attempts. The download
+    // must not continue without the record.
     constexpr int RETRIES = 16, DRIVER_BUSY = 1, MAILBOX_BUSY = 0xFF;
     sim::injectFault({.board = flatAdapter->board,
                       .command = MBX_DUMP_MEMORY,

@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
-// The update of an older adapter fails while its flash is half written. The adapter would not start again, so even
-// those calls that normally restart it must not do so now. A second update must repair it. Adapters with complete
-// firmware must restart as usual.
+// The update of an older adapter fails while its flash is half written. No call may restart the adapter now, because it
+// would not start again. A second update must repair it. Adapters with complete firmware must restart as usual.
 #include "RmDiag.h"
 #include "RmLibrary.h"
 #include "RmNames.h"
@@ -100,9 +99,8 @@ void failWhileFlashIsWritten(const sim::Port& port)
                       .status = 1});
 }
 
-// Puts the port into service. If this takes effect only after another step, such as a reset, returns this step (a value
-// of RM_ParamActivation) in place of the status. The table RESTARTERS has only one number for the expected result of a
-// call, and expects PARAM_AFTER_RESET from this function.
+// Puts the port into service. If this needs another step, such as a reset, returns this step (a value of
+// RM_ParamActivation) in place of the status, because RESTARTERS has only one number for the result.
 RM_STATUS enablePort(HBA_NAME port)
 {
     uint8_t activation = 0;
@@ -126,8 +124,8 @@ void holdLinkDown(sim::Port& port)
     sim::setLink(port, sim::LinkState::Down);
 }
 
-// Sets the mark RESET_DUE, which remains if a process is killed while the port is out of service. The mark says that
-// the next process must reset the port. The link is down, because a port that is online would not be reset.
+// Sets the mark RESET_DUE, which says that the next process must reset the port. The link is down, because a port that
+// is online would not be reset.
 void markPortForReset(sim::Port& port)
 {
     const AdapterLock lock(port->board);
@@ -233,8 +231,8 @@ protected:
 
 TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 {
-    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test. callAndCheck()
-    // makes such a call, and checks its status and the number of lines in the system log.
+    // RESTARTERS contains the calls that normally restart an adapter. callAndCheck() makes such a call, and checks its
+    // status and the number of lines in the system log.
     constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);
@@ -252,9 +250,8 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
             const sim::NextStart& nextStart = sim::getFirmwareForNextStart(adapter);
             ASSERT_TRUE(nextStart.isPending && !nextStart.comesUp) << "the adapter must be half written";
 
-            // restarter.restarts(device) says whether the call normally restarts an adapter of this kind. If so, the
-            // library must refuse the restart now, and the call returns statusIfRefused. Otherwise, there is no restart
-            // to refuse, and the call returns statusWithoutRestart.
+            // If the call normally restarts an adapter of this kind, the library must refuse the restart now, and the
+            // call returns statusIfRefused.
             if (restarter.restarts(device))
                 callAndCheck(restarter, adapter, restarter.statusIfRefused, restarter.logLinesIfRefused);
             else
@@ -270,8 +267,8 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 
 TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
 {
-    // RESTARTERS contains the calls that normally restart an adapter, such as a reset or a self test. callAndCheck()
-    // makes such a call, and checks its status and the number of lines in the system log.
+    // RESTARTERS contains the calls that normally restart an adapter. callAndCheck() makes such a call, and checks its
+    // status and the number of lines in the system log.
     constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER_ADAPTERS) {
         sim::Port& adapter = port(device);

@@ -8,10 +8,9 @@ class DownloadKills : public FirmwareTest {};
 
 TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
 {
-    // The process of a download is killed at different moments. The flash of this adapter has no space for a second
-    // program. So the download first deletes the old program. If the process is killed before the new program is
-    // complete, the adapter still runs, but could not start again. So the next process must not reset this half-written
-    // adapter, even if the port has the mark RESET_DUE, which requests a reset.
+    // The process of a download is killed at different moments. The flash has no space for a second program, so the
+    // download first deletes the old program. Then the adapter could not start again, and the next process must not
+    // reset it, even if the port has the mark RESET_DUE.
     constexpr int DRIVER_FAILURE = 1;
     sim::Port& adapter = port(PELLIX);
     const std::string file = createPrgImage(PELLIX, Firmware, {.version = "3.21a5", .programSize = 512});
@@ -26,14 +25,14 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         // waits for the port. The port is free, so no wait is necessary.
         SlotLock(unsigned(adapter->board), SlotLock::Clock::now()).setCrashRecoveryMarks(RESET_DUE);
     };
-    // The library would already reset the port before the download, and clear the mark RESET_DUE. But the call
-    // SetBrdEnv, which is a part of this reset, fails. So the next process still finds the mark.
+    // The library would already reset the port before the download, and clear the mark RESET_DUE. This reset fails
+    // here, so the next process still finds the mark.
     const auto downloadWhileResetFails = [&] {
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();
     };
-    // This check runs in the next process, after the process of the download was killed. Before this check, the next
-    // process has read the attributes of the adapter. The outcome contains the status of this read.
+    // This check runs in the next process, which has already read the attributes of the adapter. The outcome contains
+    // the status of this read.
     const auto checkAdapter = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
         EXPECT_EQ(adapter->link, sim::LinkState::Unplugged) << "the port must leave loopback";

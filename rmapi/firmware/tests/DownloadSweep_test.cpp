@@ -1,10 +1,10 @@
 // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 100
-// Repeats each kind of download once for each of its driver calls, and lets this call fail. If the download returns
-// RM_STATUS_OK nevertheless, the adapter must run the new firmware. If the download fails, there are two cases:
+// Repeats each kind of download once for each of its driver calls, and lets this call fail. After RM_STATUS_OK, the
+// adapter must run the new firmware. After a failure, there are two cases:
 //
 // - If the old firmware is still in flash, the adapter must be able to start with it.
-// - If the download has already erased a part of the old firmware, the adapter cannot start. So it must not be reset.
-//   The same download must repair it, and a file without the missing part must be refused.
+// - Otherwise, the adapter must not be reset. The same download must repair it, and a file without the missing part
+//   must be refused.
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -52,8 +52,8 @@ protected:
         return !start.isPending || start.comesUp;
     }
 
-    // Repeats the download once for each of its driver calls, and lets this call fail. After a success, the adapter
-    // must run the new firmware. After a failure, checkFailedDownload() checks and repairs the adapter.
+    // Repeats the download once for each of its driver calls, and lets this call fail. After a failure,
+    // checkFailedDownload() checks and repairs the adapter.
     void checkDownloadWithEachCallFailing(const Plan& plan) const
     {
         const sim::Port& adapter = port(plan.device);
@@ -124,9 +124,8 @@ protected:
 
 TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // A file with the extension .prg contains a single program, such as the firmware or the boot code.
     // checkDownloadWithEachCallFailing() repeats each download once for each of its driver calls, and lets this call
-    // fail. It checks that the adapter then runs the new program, or can still start with the old one.
+    // fail. The adapter must then run the new program, or be able to start with the old one.
 
     // The flash has space for the old and the new program. So the adapter must be able to restart after each failure
     // (BESIDE_OLD_PROGRAMS). The three files contain firmware, boot code, and signed firmware.
@@ -150,9 +149,8 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
                                       .expectedBootCode = OLD_BOOT_CODE,
                                       .key = KEY});
 
-    // Here, the flash is too small for the old and the new program together. So the download first deletes the old
-    // program. After some failures, the adapter has neither program, and can restart only after another download
-    // (OVER_OLD_PROGRAMS).
+    // Here, the flash is too small for both programs, so the download first deletes the old program. After some
+    // failures, the adapter can restart only after another download (OVER_OLD_PROGRAMS).
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.prg",
@@ -165,8 +163,8 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 
 TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // The test downloads a plain and a signed image with small programs. The old programs stay in flash until the new
-    // ones are complete. The test repeats each download once for each of its driver calls, and lets this call fail.
+    // The old programs stay in flash until the new ones are complete. The test repeats each download once for each of
+    // its driver calls, and lets this call fail.
     checkDownloadWithEachCallFailing({.device = PELLIX,
                                       .name = "a.dwc",
                                       .file = image::createDwcImage(PELLIX, SMALL),
@@ -184,16 +182,13 @@ TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 
 TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 {
-    // The product data of this Pellix adapter contain a list of the programs that it accepts. These are programs of
-    // another family (Caskel). For example, "T2:E3" is the type 2 (firmware) with the id E3.
-    //
-    // The test repeats the download once for each of its driver calls, and lets this call fail. The downloaded file
-    // contains no boot code, so the adapter keeps its old boot code.
+    // This Pellix adapter accepts only the programs in its list. These are programs of another family (Caskel): "T2:E3"
+    // is the type 2 (firmware) with the id E3. The downloaded file contains no boot code.
     const auto acceptProgramsOfCaskel = [](const sim::Port& port) {
         port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3");
     };
-    // The library reads the product data when it starts, so the list must exist before. Each repetition begins with the
-    // initial state of the adapter, which has no list. So `prepare` must set the list again.
+    // The list must already exist when the library starts. Each repetition removes the list, so `prepare` must set it
+    // again.
     acceptProgramsOfCaskel(port(PELLIX));
     initializeLocalAdapters();
     checkDownloadWithEachCallFailing(
@@ -208,8 +203,8 @@ TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 
 TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
 {
-    // The product data of the adapter contain a list of the programs that it accepts. The two files contain other
-    // programs. They must be refused, whichever driver call fails while the library reads the product data.
+    // The adapter accepts only the programs in its list. Other programs must be refused, whichever driver call fails
+    // while the library reads this list.
     const sim::Port& adapter = port(PELLIX);
     const auto acceptOnlyOtherPrograms = [&] {
         simulatedAdapters().restoreInitialState();
@@ -271,10 +266,9 @@ TEST_F(DownloadSweep, HalfWrittenAreasAreRepairedByTheSameDownload)
 
 TEST_F(DownloadSweep, AdapterWithoutAnOverlayIsRepaired)
 {
-    // Before each download, the adapter loses its SLI-1 overlay: a first download deletes the old overlay, but the
-    // flash is too small for the new one. The wake-up record still names the old overlay, so the adapter cannot start.
-    // The tested download of an image with all programs must repair it, even if one of its own driver calls fails and
-    // the download must be repeated.
+    // A first download deletes the SLI-1 overlay of the adapter, but cannot write the new one. The adapter cannot
+    // start, because the wake-up record still names the old overlay. The tested download must repair it, even if one of
+    // its driver calls fails and the download must be repeated.
     const auto loseOverlay = [&](const sim::Port& port) {
         const std::string overlay = image::createPrgImage({.type = Sli1, .id = 0x73, .version = NEW_FIRMWARE});
         port.changeSetting("flash-capacity", "0x1000");
@@ -293,9 +287,8 @@ TEST_F(DownloadSweep, AdapterWithoutAnOverlayIsRepaired)
 
 TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 {
-    // After each failed update, another process downloads the file of the old version. Then the adapter must have all
-    // its old programs again. This includes updates that have written the new firmware, but could not reset the
-    // adapter.
+    // After each failed update, another process downloads the old version. Then the adapter must have all its old
+    // programs again, even if the new firmware was already written.
     for (const uint16_t device : {PELLIX, PELLIX_S}) {
         SCOPED_TRACE(device == PELLIX ? "plain firmware" : "signed firmware");
         const sim::Port& adapter = port(device);
@@ -345,12 +338,9 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 
 TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 {
-    // The adapter can have boot code in two places: a boot BIOS program, and the boot area. The program is removed,
-    // because the adapter would use it instead of the boot area.
-    //
-    // The test repeats the download once for each of its driver calls, and lets this call fail. The new boot code
-    // replaces the old one in the same place (OVER_OLD_PROGRAMS). So a failed download can leave the boot area
-    // half-written, and the next download must repair it.
+    // The boot BIOS program is removed, because the adapter would use it instead of the boot area. The new boot code
+    // replaces the old one in the same place (OVER_OLD_PROGRAMS), so a failed download can leave the boot area
+    // half-written.
     constexpr size_t SIZE = 512;
     constexpr uint8_t BOOT_ID = 0x79;  // the id of boot code for this adapter
     const auto removeBootProgram = [](const sim::Port& port) {
@@ -368,10 +358,8 @@ TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 
 TEST_F(DownloadSweep, ObjectsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // Newer adapters store their whole firmware as one object, which is a kind of file in their flash.
-    // checkDownloadWithEachCallFailing() repeats the download once for each of its driver calls, and lets this call
-    // fail. It checks that the adapter then runs the new firmware, or can still start with the old one. The download
-    // does not change the boot code (12.8.351.40).
+    // Newer adapters store their whole firmware as one object in their flash. After each failure, the adapter must run
+    // the new firmware, or be able to start with the old one. The download does not change the boot code (12.8.351.40).
     constexpr size_t SIZE = 8192;
     checkDownloadWithEachCallFailing({.device = DIREZOV_G5,
                                       .name = "a.grp",

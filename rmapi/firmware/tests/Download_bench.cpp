@@ -20,9 +20,8 @@
 using Clock = std::chrono::steady_clock;
 static Clock::duration commandTime;
 
-// Calls the function of the driver library with this name, which dlsym() finds, and measures its time. The template
-// argument is the type of this function. Two functions must not have the same type, because they would share the
-// variable `real`.
+// Calls the function of the driver library with this name, and measures its time. Two functions must not have the same
+// type, because they would share the variable `real`.
 template <typename Function, typename... Arguments>
 static int callDriverAndMeasure(const char* name, Arguments... arguments)
 {

@@ -42,8 +42,8 @@ protected:
         return text;
     }
 
-    // Returns a fault with which the older adapter executes only the first three commands that erase or write an area.
-    // So the first area that a download replaces is half written. In a .all file, this is the kernel.
+    // Returns a fault that leaves the first area of a download half written: the older adapter executes only three
+    // commands. In a .all file, this area is the kernel.
     sim::Fault createFailureWhileAreaIsWritten() const
     {
         return {.board = older->board,
@@ -64,8 +64,8 @@ protected:
 
 TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
 {
-    // After the download, the adapter reports which step it needs to run the new firmware. RESET_OR_PCI_RESET is a
-    // reset of the PCI functions if changes of other settings are waiting for it, and otherwise a reset of the adapter.
+    // The steps that can be necessary to run the new firmware. If other changes are waiting, RESET_OR_PCI_RESET is a
+    // reset of the PCI functions, and otherwise of the adapter.
     const char* const NOTHING = "0";
     const char* const REBOOT_OF_HOST = "1";
     const char* const RESET_OR_PCI_RESET = "2";
@@ -228,8 +228,8 @@ TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
             SCOPED_TRACE(path);
             EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(adapter), path.c_str()), statusOfCheck);
 
-            // For a newer adapter, a pipe or a device counts as too short. The size of a directory depends on the file
-            // system, so a directory can also be long enough, and is then refused when it is opened.
+            // For a newer adapter, a pipe or a device counts as too short. A directory can also be long enough, and is
+            // then refused when it is opened.
             const RM_STATUS status = RM_LocalDownloadFirmware(wwpnOf(adapter), path.c_str());
             if (isForNewerAdapter)
                 EXPECT_TRUE(status == RM_STATUS_ERROR_SHORT_FWIMAGE || status == RM_STATUS_ERROR_OPENING_RESOURCE)
@@ -303,13 +303,11 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
 
 TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 {
-    // The product data of an adapter can list the programs that it accepts. A download must read this list only once,
-    // before it writes anything. If it read the list again after it has written the kernel, it could refuse the
-    // programs. Then the adapter would have a new kernel and old programs.
+    // An adapter can have a list of the programs that it accepts. A download must read this list only once. Otherwise,
+    // it could write the kernel, and then refuse the programs.
 
-    // The list of this adapter contains only programs of another family. But when the download begins, the list cannot
-    // be read. So the download accepts the file. Two faults are necessary, because the library can read the list by
-    // GetVPDInfo() or by a mailbox command.
+    // The list contains only programs of another family. But it cannot be read when the download begins, so the file is
+    // accepted. Two faults are necessary, because the library has two ways to read the list.
     older.changeSetting("vpd.V3", "T2:E3 T3:E3");
     RizClearCNAMgmt();  // removes the product data that the library has already read
     const int faultsThatHideList[] = {
@@ -320,8 +318,8 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
                           .result = KDL_MAILBOX_FAILED,
                           .status = 1})};
 
-    // When the first program is written, the adapter reports once that its flash is full. So the download checks and
-    // writes the file a second time. This second check must not read the list again.
+    // The adapter reports once that its flash is full, so the download checks the file a second time. It must not read
+    // the list again.
     sim::injectFault(
         {.board = older->board, .command = MBX_LOAD_PROGRAM, .result = KDL_FAILED, .status = FLASH_NO_SPACE});
 
@@ -341,10 +339,8 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
 {
     // A process downloads firmware. Before it writes anything, its child starts the same download:
-    // - An older adapter has a semaphore, which makes the child wait until its parent has finished. Then both downloads
-    //   succeed.
-    // - A converged adapter has no semaphore. So the child's download is refused, and the parent's download continues
-    //   after that.
+    // - An older adapter has a semaphore, which makes the child wait. Then both downloads succeed.
+    // - A converged adapter has no semaphore, so the child's download is refused.
     constexpr int WRITE_OBJECT = 0x1AC;  // a configuration command
     const struct {
         const sim::Port& adapter;
@@ -438,7 +434,7 @@ TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
     ASSERT_EQ(read(acquiredPipe[0], &byte, 1), 1);
 
     // The download must wait, because it needs all ports of the adapter. Without the wait, it would change the flash
-    // within 15 seconds. The clock of this host runs 50 times faster, so this time passes quickly.
+    // within 15 seconds.
     auto status = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
     std::this_thread::sleep_for(15s);
     EXPECT_EQ(countFlashChanges(newer), 0u);
@@ -569,8 +565,8 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
 
 TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
 {
-    // The first download succeeds. The next download, of a later version, fails when the kernel is half written. So the
-    // adapter runs the kernel of the first file, but its flash contains a part of another kernel.
+    // The second download fails when the kernel is half written. So the adapter runs the kernel of the first file, but
+    // its flash contains a part of another kernel.
     const std::string allFile = image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE);
     ASSERT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
     sim::injectFault(createFailureWhileAreaIsWritten());
@@ -578,9 +574,8 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
               RM_STATUS_ERROR);
     sim::removeAllFaults();
 
-    // The driver restarts, and gives the adapter a different board number. The adapter must still count as
-    // half-written. So the download must write the kernel of the first file again, although the adapter runs this
-    // version.
+    // The adapter gets a different board number. The download must still write the kernel of the first file again,
+    // although the adapter runs this version.
     const int formerBoard = older->board;
     std::swap(older->board, newer->board);
     initializeLocalAdapters();  // reads the board numbers again
@@ -597,8 +592,8 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
 {
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
-    // A download to the newer adapter was interrupted, so this adapter is half written. Then the driver restarts, and
-    // both adapters exchange their board numbers. The older adapter must not count as half-written now.
+    // The newer adapter is half written. Then the driver restarts, and both adapters exchange their board numbers. The
+    // older adapter must not count as half-written now.
     {
         const AdapterLock lock(newer->board);
         beginReplacingFirmwarePart(newer->board, ALL_PARTS);
@@ -614,8 +609,8 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     ASSERT_EQ(UpdateAbsWakeupParms(older->board, &record), 0u);
     ASSERT_EQ(DeleteImageType(older->board, PROGRAM_SLI3), 0u);
 
-    // The flash is too small for a new overlay, and there is no old overlay that could be deleted. So the download
-    // fails without a change. The adapter is still complete, and accepts the next file.
+    // The flash is too small for a new overlay, so the download fails without a change. The adapter is still complete,
+    // and accepts the next file.
     older.changeSetting("flash-capacity", "0x1000");
     EXPECT_EQ(downloadFirmware(older, "new.prg", createPrgImage(PELLIX, Sli3)), RM_STATUS_ERROR);
     older.changeSetting("flash-capacity", "0x400000");

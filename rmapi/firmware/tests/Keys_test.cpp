@@ -4,12 +4,12 @@
 #include "common/Log.h"
 #include "simulation/testing/FirmwareTest.h"
 
-// Signed firmware contains the name of a key. The adapter accepts the firmware only if it has this key. There are two
-// such keys. An adapter accepts the second key only if it already has the first one.
+// An adapter accepts signed firmware only if it has the right key. There are two such keys. An adapter accepts the
+// second key only if it already has the first one.
 class Keys : public FirmwareTest {
 protected:
-    // Sends the adapter the key with this name, and all keys that must precede it. Returns the result, and the number
-    // of keys that the adapter has received since the start of the test.
+    // Sends the adapter this key and its predecessors. Returns the result, and the number of keys that the adapter has
+    // received since the start of the test.
     std::pair<uint32_t, uint32_t> installKeyAndCount(const std::string& id)
     {
         const uint32_t result = ProcessKek(uint32_t(adapter->board), id.c_str());
@@ -37,12 +37,10 @@ protected:
 
 TEST_F(Keys, AdapterGetsNoKeyIfASecretIsMissing)
 {
-    // The file with the secrets ends before the last secret of the second key. The firmware needs this key. So the
-    // download fails, and the adapter must not even get the first key.
+    // The file with the secrets lacks a secret of the second key. The firmware needs this key, so the download fails,
+    // and the adapter must not even get the first key.
     //
-    // This test must be the first one: if an earlier test had used the missing secret, the library would still have it
-    // in memory. Later tests find all secrets, because the library reads the file again for a secret that it does not
-    // have yet.
+    // This test must be the first one, because the library does not read a secret again that an earlier test has used.
     const std::string secrets = readFileContent(SECRET_SETTINGS_FILE);
     ASSERT_TRUE(replaceFile(SECRET_SETTINGS_FILE, secrets.substr(0, secrets.find("DownloadKek2Params"))));
     EXPECT_EQ(downloadFirmware(adapter, "new.prg", createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE)),
@@ -82,9 +80,6 @@ TEST_F(Keys, AdapterGetsBothKeysAndNoneIsLogged)
 TEST_F(Keys, AreSentOnlyInTheirOrder)
 {
     // The keys have an order, and an adapter accepts only the key that follows its present key.
-    //
-    // installKeyAndCount() returns the result, and the number of keys that the adapter has received since the start of
-    // the test.
     constexpr uint32_t INSTALLED = 0;
     const std::string firstKey = sim::DOWNLOAD_KEYS[1].name, secondKey = sim::DOWNLOAD_KEYS[2].name;
 
@@ -95,9 +90,8 @@ TEST_F(Keys, AreSentOnlyInTheirOrder)
     EXPECT_EQ(installKeyAndCount(firstKey), std::pair(INSTALLED, 1u));
     EXPECT_EQ(installKeyAndCount(firstKey), std::pair(INSTALLED, 1u));
 
-    // The requested name is longer than the name of the second key, but begins with it. So the adapter gets the second
-    // key, which makes two keys since the start of the test. The call fails nevertheless, because the name of this key
-    // is not the requested one.
+    // The requested name begins with the name of the second key. So the adapter gets this key, but the call fails,
+    // because the two names are different.
     EXPECT_EQ(installKeyAndCount(secondKey + "b"), std::pair(KEY_FAILED, 2u));
 
     // The adapter has the second key, so it cannot get the first key again.
@@ -119,8 +113,8 @@ TEST_F(Keys, AdapterWithoutKeyCommandsAcceptsSignedFirmware)
 
 TEST_F(Keys, AdapterThatRestartsAfterDeletingItsKeysNeedsNoReset)
 {
-    // After the download, the library deletes the keys of the adapter, which makes the adapter restart. In this test,
-    // the restart takes no time. So the adapter already runs the new firmware, and the library must not reset it again.
+    // After the download, the library deletes the keys of the adapter, which makes the adapter restart. So it already
+    // runs the new firmware, and must not be reset.
     adapter.changeSetting("restart-ms", "0");
     EXPECT_EQ(downloadFirmware(adapter, "new.prg", createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE)), RM_STATUS_OK);
     EXPECT_EQ(adapter->firmwareVersion, SIGNED_RELEASE.version);
@@ -129,9 +123,8 @@ TEST_F(Keys, AdapterThatRestartsAfterDeletingItsKeysNeedsNoReset)
 
 TEST_F(Keys, ForgedProgramDeletesNothing)
 {
-    // One byte of a signed program was changed. The library cannot detect this, because the checksum is correct. But
-    // the adapter refuses the signature. The library sends the whole program four times before it gives up. Each time,
-    // it first sends a command that erases free flash for the new program.
+    // One byte of a signed program was changed, so the adapter refuses the signature. The library sends the program
+    // four times. Each time, it first sends a command that erases free flash.
     constexpr size_t ANY_BYTE = 100;
     std::string forged = createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE);
     ++forged[ANY_BYTE];

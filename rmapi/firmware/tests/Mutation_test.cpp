@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 100
-// Downloads damaged files: files that are cut short, that have a changed bit, or that have a wrong length in a header,
-// such as 0 or 0xFFFFFFFF. Some of them get a correct checksum again. Each download must end with a status and without
-// an error of the sanitizers. A file that is too short or has a wrong checksum must not change the adapter.
+// Downloads damaged files. Each download must end without an error of the sanitizers. A file that is too short or has a
+// wrong checksum must not change the adapter.
 #include <random>
 
 #include "rmapi/firmware/DownloadPaths.h"
@@ -128,8 +127,8 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
     testing::internal::CaptureStdout();  // the output is only needed after a failure
     for (const Sample& sample : samples) {
         const sim::Port& adapter = port(sample.device);
-        // In each round, damage() cuts the file short, changes a random bit, or changes a length in a header.
-        // readAndDownload() calls all functions that read firmware files, and returns the result of the download.
+        // damage() cuts the file short, changes a random bit, or changes a length in a header. readAndDownload()
+        // returns the result of the download.
         for (int round = 0; round < 40; ++round) {
             SCOPED_TRACE(testing::Message() << sample.name << " for device 0x" << std::hex << sample.device << std::dec
                                             << ", round " << round);
@@ -174,9 +173,8 @@ TEST_F(Mutation, DamagedFilesForNewerAndConvergedAdaptersCauseNoCrash)
         VerifyFirmwareA(wwpnOf(adapter), path.c_str());
         UpdateDraxilFirmware(adapter->board, path.c_str());
 
-        // A damaged file for converged adapters. A file with a wrong length or an unknown generation is refused early.
-        // So every second file gets correct values, and reaches the later checks, too. The known generations are 2, 3
-        // and 4.
+        // A damaged file for converged adapters. A wrong length or an unknown generation is refused early, so every
+        // second file gets correct values, to reach the later checks.
         constexpr size_t LENGTH_OFFSET = 56, GENERATION_OFFSET = 72, HEADER_SIZE = 96;
         std::string file = damage(ufi);
         const bool needsCorrectHeader = round % 2 == 1;
@@ -227,8 +225,8 @@ TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
         std::string file = damage(completeFile);
         EXPECT_EQ(downloadAndCheck(file), file == completeFile) << "only an unchanged file may be accepted";
 
-        // One word of the file is wrong, and every third file is cut short. But the length and the checksum fit the
-        // damaged file. So the download can accept the file or refuse it. Only the checks in downloadAndCheck() matter.
+        // One word of the file is wrong, but its length and checksum are correct. So the download can accept the file
+        // or refuse it. Only the checks in downloadAndCheck() matter.
         file = completeFile;
         const uint32_t wrongValue = WRONG_VALUES[random() % std::size(WRONG_VALUES)];
         storeLe(&file[random() % (SIZE / 4) * 4], wrongValue);

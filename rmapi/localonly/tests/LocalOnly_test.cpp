@@ -90,7 +90,7 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
 TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
 {
     // The driver library has a thread that never ends. So the test first stops libadmlocal, and counts the threads that
-    // remain. Before that, startThreads() registers for events, and starts a loopback test without an end.
+    // remain.
     startThreads();
     LRM_ExitLib();
     const size_t remaining = countLivingThreads();

@@ -8,9 +8,8 @@
 // Defines a function for each name in the list CIM_CALLS (see CimApi.h). CIM hosts do not support these functions.
 CIM_CALLS(CIM_DEFINE)
 
-// RM_GetHBAFeature() calls this function for a CIM host. No capability is read, so the variable of the caller keeps the
-// value that it had before the call. Nevertheless, the function reports success. Programs that use the library already
-// get this result, so it must not become an error.
+// RM_GetHBAFeature() calls this function for a CIM host. The function reads no capability, but reports success, because
+// existing programs already get this result.
 RM_STATUS CIM_GetHbaFeature(...)
 {
     return RM_STATUS_OK;

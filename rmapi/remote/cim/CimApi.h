@@ -1,8 +1,6 @@
 // Functions for CIM hosts: remote hosts that are managed through a CIM server (see RmCim.h).
 //
-// Management through a CIM server is not supported on Linux. The functions in the first part of this file exist only
-// because the RM_* functions call them for a CIM host. They ignore their arguments. The second part of this file
-// declares the table of CIM hosts. This table works on Linux too.
+// This management is not supported on Linux. Only the table of CIM hosts, at the end of this file, works.
 #pragma once
 
 #include "RmCim.h"
@@ -154,17 +152,15 @@
 CIM_CALLS(CIM_DECLARE)
 #undef CIM_DECLARE
 
-// RM_GetHBAFeature() and RM_GetHBAFeatureList() call these two functions for a CIM host. No capabilities can be read
-// from such a host. Nevertheless, the functions always return RM_STATUS_OK, and the caller keeps the values that its
-// variables had before the call.
+// RM_GetHBAFeature() and RM_GetHBAFeatureList() call these functions, which return RM_STATUS_OK without changing the
+// caller's variables.
 RM_API RM_STATUS CIM_GetHbaFeature(...);
 RM_API RM_STATUS CIM_GetHbaFeatureList(...);
 
 // ---- The table of CIM hosts
 //
-// RmCim.h describes these functions, where they have the prefix RM_. All of them can be called from several threads.
-// They return RM_STATUS_OK, or RM_STATUS_ERROR if there is no table, if a pointer is null, or if the table does not
-// contain the host.
+// RmCim.h describes these functions with the prefix RM_. They are thread-safe. They return RM_STATUS_ERROR for a null
+// pointer, an unknown host or a missing table.
 RM_STATUS InitCimLookupTable();
 RM_STATUS DeleteCimLookupTable();
 RM_STATUS ClearCimLookupTable();
@@ -177,6 +173,6 @@ RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials);
 RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials);
 // Finds a host by its IP address. Returns RM_STATUS_ERROR if info.flags does not contain RM_IP_CIM.
 RM_STATUS GetCimHostEntryByIpAddr(CIMCredentials* credentials, RM_IP_INFO info);
-// Finds a host by its 8-byte address. The address can contain an IPv4 address, or an id from the table of IP addresses
-// (see AddressTable.h). Returns RM_STATUS_ERROR_HOST_UNREACHABLE if this table does not contain the id.
+// Finds a host by its 8-byte address, which contains an IPv4 address or an id (see AddressTable.h). Returns
+// RM_STATUS_ERROR_HOST_UNREACHABLE for an unknown id.
 RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials);

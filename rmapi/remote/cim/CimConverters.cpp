@@ -17,8 +17,7 @@ constexpr char NOT_AVAILABLE[] = "Not Available";
 
 namespace {
 
-// An attribute that will be written into a block. An array of char is written as a text, and a field of another type as
-// binary data. This object only points to the field. So the field must exist until the attribute has been written.
+// An attribute of a block: text for an array of char, and otherwise binary data. The field must outlive this object.
 struct Attribute {
     template <typename Field>
     Attribute(uint16_t tag, const Field& field, bool isWanted = true) : tag(tag), isWanted(isWanted)
@@ -160,9 +159,8 @@ static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& fr
     });
 }
 
-// Adds the attributes that all types of PCI functions have. Some attributes in the list below have a condition after
-// their value. They are added only if the condition is true. `family` is the family of the adapter, as far as the local
-// host knows it.
+// Adds the attributes that all types of PCI functions have. An attribute with a condition is added only if the
+// condition is true.
 static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
@@ -303,11 +301,11 @@ class ProductDataWriter {
 public:
     ProductDataWriter(uint8_t* buffer, uint32_t capacity) : m_out(buffer, capacity) {}
 
-    // Adds an entry, unless its data are empty. If fewer than minFreeBytes bytes of the buffer would remain free after
-    // the entry, does not write the entry, and lets finish() return an error.
+    // Adds an entry, unless its data are empty. If fewer than minFreeBytes bytes would remain free, adds nothing, and
+    // finish() will return an error.
     //
-    // One free byte would be enough, for the zero byte that ends the product data. But do not reduce the default value:
-    // callers can see it, because it decides which buffers are too small.
+    // One free byte would be enough. But do not reduce the default value, because callers can see which buffers are too
+    // small.
     void add(std::string_view key, std::string_view data, size_t minFreeBytes = 3)
     {
         if (data.empty())

@@ -1,7 +1,6 @@
-// Converts the records of a CIM server into attribute blocks and product data, in the format that RmAttributes.h and
-// RmProductData.h describe.
+// Converts the records of a CIM server into attribute blocks and product data.
 //
-// In the records, a text that fills its whole field has no NUL at its end. A number whose bits are all set is unknown.
+// In the records, a text that fills its field has no NUL at its end. A number whose bits are all set is unknown.
 #pragma once
 
 #include "HbaApi.h"
@@ -124,9 +123,9 @@ struct FRUVPDData {
 
 // All functions below return RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small.
 
-// These functions write attributes into a block. capacity is the size of the block in bytes. After the call, *count is
-// the number of attributes in the block, and *used is the number of bytes, including the count at the beginning of the
-// block. FillHBAAttributes() keeps the attributes that are already in the block. The other two functions replace them.
+// These functions write attributes into a block of `capacity` bytes. *count receives the number of attributes, and
+// *used the size of the block. FillHBAAttributes() keeps the existing attributes of the block. The other two functions
+// replace them.
 RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_AttributeBlock* block, uint32_t* count,
                             uint16_t* used, uint16_t capacity);
 RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* block, uint32_t* count, uint16_t* used,

@@ -1,6 +1,5 @@
-// Placeholders for functions that read attributes from a CIM server, and run tests on its adapters. Management through
-// a CIM server is not supported on Linux. So these functions ignore their arguments and do nothing, and no other code
-// calls them. They only show which functions this management would need.
+// Placeholders that show which functions management through a CIM server would need. Linux does not support this
+// management. So the placeholders do nothing, and no other code calls them.
 #pragma once
 
 #include "RmCim.h"

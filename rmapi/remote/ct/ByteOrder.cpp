@@ -13,10 +13,8 @@
 
 // ---- Words of CT requests
 
-// IssueMgmtCmd() converts only the first 32-bit words of a payload into another byte order. For the commands from
-// firstOpcode to lastOpcode, it converts requestWords words of the request and replyWords words of the reply. For a
-// command that is not in this list, it converts one word of each. The tables in rmapi/remote/requests show to which
-// request an opcode belongs.
+// The number of 32-bit words that IssueMgmtCmd() converts between host order and network order. For commands that are
+// not in this list, it converts one word of the request and one of the reply.
 static constexpr struct {
     uint16_t firstOpcode;
     uint16_t lastOpcode;
@@ -108,8 +106,8 @@ static size_t findNumberSizeInBytes(std::span<const NumberTags> numbers, uint16_
     return row == numbers.end() ? 0 : row->width;
 }
 
-// Converts an attribute block in place between host order and network order: its count, all tags and lengths, and the
-// values that are numbers. `numbers` lists the tags of these values. `direction` is SWAP_TO_SEND or SWAP_RECEIVED.
+// Converts the byte order of an attribute block in place. `numbers` contains the tags of the values that are numbers.
+// `direction` is a SwapDirection.
 static uint32_t convertBlockByteOrder(RM_AttributeBlock* block, size_t size, int direction,
                                       std::span<const NumberTags> numbers)
 {

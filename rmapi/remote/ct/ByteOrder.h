@@ -9,18 +9,14 @@
 #include "RmIscsi.h"
 #include "RmStorage.h"
 
-// IssueMgmtCmd() converts the first words of the payload between host order and network order, in the request and in
-// the reply. This function returns how many 32-bit words these are for a command. The caller of IssueMgmtCmd() must
-// convert the rest of both payloads.
-//
-// The class CtExchange does not use these numbers. Its users write and read the whole payload in network order.
+// Returns how many 32-bit words of the payloads IssueMgmtCmd() converts between host order and network order. The
+// caller must convert the rest. With CtExchange, the whole payload is in network order.
 RM_API void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords);
 
 enum SwapDirection { SWAP_TO_SEND = 0, SWAP_RECEIVED = 1 };
 
-// Converts an attribute block in place. size is the size of the buffer in bytes, and direction a value of
-// SwapDirection. Stops at the first entry that ends outside the buffer. Returns the number of converted entries, and
-// also writes this number into the block as its count.
+// Converts an attribute block in place. size is in bytes, and direction is a SwapDirection. Stops at the first
+// incomplete entry. Returns the number of converted entries, which also becomes the count of the block.
 RM_API uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction);
 
 // The kinds of attribute blocks of version 2. A tag has a different meaning in each kind.
@@ -32,25 +28,20 @@ enum SwapBlockKind {
 // Like swapAttrBlock(), for an attribute block of version 2. kind is a value of SwapBlockKind.
 RM_API uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, uint32_t kind);
 
-// Converts the target mappings that an agent has sent for RM_GetFcpTargetMapping() into host order. size is the size of
-// all mappings in bytes. Returns 1 if the mappings have been converted. Returns 0, and converts nothing, if size is not
-// a multiple of the size of a mapping.
+// Converts received target mappings into host order. size is in bytes. Returns 0, and converts nothing, if the last
+// mapping is incomplete. Otherwise, returns 1.
 RM_API int SwapRcvdGftmData(RM_FcpScsiEntry* destination, const RM_FcpScsiEntry* source, uint32_t size);
 
-// Converts a list of targets or bindings from host order to network order, or back. size is the size of the list in
-// bytes; an incomplete entry at its end is ignored. Source and destination may be the same list. Always returns 1,
-// which means success.
+// Converts a list of targets or bindings between host order and network order, also in place. size is in bytes; an
+// incomplete last entry is ignored. Always returns 1 (success).
 int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* source, uint32_t size);
 
 // ---- Functions that convert one record
 //
-// Each function works in both directions: from host order to network order, and back. Source and destination may be the
-// same record. Fields that are not sent keep their values in the destination.
+// They convert between host order and network order, also in place. Fields that are not sent keep their values in the
+// destination. A text that fills its field is shortened to end with a NUL, except in the settings of event logs.
 //
-// A text that fills its whole field is shortened, so that it ends with a NUL. The texts in the settings of event logs
-// are an exception: they may fill their fields, and are not shortened.
-//
-// The functions for lists do not check whether the lists have space for `count` entries.
+// The functions for lists do not check whether `count` entries fit.
 // clang-format off
 #define SWAP_ISCSI_RECORDS(X) \
     X(swap_IpInfo, RM_IP_INFO) \
@@ -100,11 +91,10 @@ SWAP_CNA_LISTS(SWAP_DECLARE_LIST)
 #undef SWAP_DECLARE_RECORD
 #undef SWAP_DECLARE_LIST
 
-// Like swap_NicConfig(), but also copies the IPv6 settings if the source has any. Otherwise, all IPv6 fields of the
-// destination keep their values, even Ipv6Available. So the caller must clear Ipv6Available before the call.
+// Like swap_NicConfig(), but also copies the IPv6 settings if the source has any. Otherwise, they do not change. So
+// clear Ipv6Available before the call.
 RM_API void swap_NicConfigIPv6(_RM_NIC_CONFIG* destination, const _RM_NIC_CONFIG* source);
-// Converts the bandwidth limits of a port. The record contains limits of one kind (see RmIscsiNetwork.h), and only
-// these are converted. The caller passes the record's fields `valid` and `kind` in host order as arguments, because the
+// Converts the bandwidth limits of a port. `valid` and `kind` are the fields of the source in host order, because the
 // source itself can be in network order.
 RM_API void swap_QoSInfo(_RM_QOS_INFO* destination, const _RM_QOS_INFO* source, uint16_t valid, uint16_t kind);
 
@@ -114,8 +104,8 @@ RM_API void swap_CnaCeePriorityBmp(uint32_t* destination, const uint32_t* source
 // Converts the settings for congestion notification. selector is a value of RM_CeeSelector. It says which set of
 // settings the record contains, and so which fields are converted.
 RM_API void swap_CnaQCNConfiguration(RM_QCN_SETTING* destination, const RM_QCN_SETTING* source, uint32_t selector);
-// Converts a list of FCoE forwarders. Both lists must have space for one entry, even if the source is empty, because
-// the function always copies the first entry together with the header of the list.
+// Converts a list of FCoE forwarders. Both lists must have space for one entry, because the first entry is always
+// copied.
 RM_API void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* destination, const RM_FCF_CONNECT_LIST* source);
 
 struct CT_Req;
@@ -134,8 +124,8 @@ RM_API void PackData32(uint8_t** position, uint32_t value);
 RM_API uint16_t UnpackData16(const uint8_t** position);
 RM_API uint32_t UnpackData32(const uint8_t** position);
 
-// These functions write a record into a buffer, or read a record from a buffer. The comment at the end of a line says
-// how many bytes the record needs in the buffer. Some functions return the position after these bytes.
+// These functions write or read a record in a buffer. The comments behind them are the sizes in the buffer. Some
+// functions return the position after the record.
 RM_API void PackAddlCeeParams(const RM_CEE_ADDL_PARAMS* record, uint8_t* wire);  // 12 bytes
 RM_API void UnpackAddlCeeParams(const uint8_t* wire, RM_CEE_ADDL_PARAMS* record);
 RM_API uint8_t* PackEtsPg(const RM_ETS_PG* record, uint8_t* wire);  // 20 bytes

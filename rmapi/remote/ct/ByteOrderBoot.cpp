@@ -113,9 +113,8 @@ static RM_STATUS copyBootRecord(void* to, const void* from, const BootRecord& re
     return RM_STATUS_OK;
 }
 
-// Copies the boot settings from one buffer to another ("Xfr" stands for "transfer"), and also converts their byte order
-// if swap is 1. The boot type decides which record the buffers contain. For EFI, this is the first version of the
-// record, RM_BOOT_PARAMS_EFI.
+// Copies boot settings ("Xfr" stands for "transfer"), and converts their byte order if swap is 1. For EFI, the record
+// is RM_BOOT_PARAMS_EFI.
 RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     return copyBootRecord(to, from, findBootRecordFormat(type, FIRST_EFI_VERSION), swap);

@@ -10,8 +10,8 @@ enum BootType : uint32_t { BOOT_TYPE_X86 = 1, BOOT_TYPE_EFI = 2, BOOT_TYPE_OPEN_
 // record for EFI: RM_BOOT_PARAMS_EFI, and RM_BOOT_PARAMS_EFI_V2 if secondVersion is true.
 size_t getBootRecordSize(uint32_t type, bool secondVersion);
 
-// Copies the settings record of a boot type. Also converts the byte order if swap is 1, but not if swap is 0. Returns
-// RM_STATUS_ERROR_INVALID_ARG, and writes nothing, if swap is neither 0 nor 1, or if the type is unknown.
+// Copies the settings record of a boot type. Converts the byte order if swap is 1. Returns RM_STATUS_ERROR_INVALID_ARG
+// if the type is unknown, or if swap is neither 0 nor 1.
 RM_API RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap);
 // Like BFS_XfrBootParams(), but the record for EFI is RM_BOOT_PARAMS_EFI_V2.
 RM_API RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap);

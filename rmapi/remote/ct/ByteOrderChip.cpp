@@ -35,8 +35,7 @@ uint32_t UnpackData32(const uint8_t** position)
 
 // ---- Records
 //
-// In the packed form, a record consists of the fields in its list, without gaps and in the order of the list.
-// SENT_FIELDS() defines the list of a whole record. FIELD_LIST() defines the list of a part of a record.
+// A packed record consists of the fields in its list, in this order and without gaps.
 
 // PfcFlag and the three reserved bytes after it are packed as one 32-bit number.
 SENT_FIELDS(RM_CEE_ADDL_PARAMS, FIELD(version), WORDS_FROM_TO(PfcFlag, reserved), FIELD(DcbxMode))
@@ -47,9 +46,8 @@ SENT_FIELDS(RM_ETS_PG_INFO, FIELD(groupCount), FIELD(inSync), FIELD(operational.
             FIELD(configured.groupCount), FIELD(configured), FIELD(priorities), FIELD(fixed), FIELD(fixed2))
 
 namespace {
-// RM_CHIP_FIP_PARAMS contains a union. Its member `on` is valid if the port uses the protocol FIP, and its member `off`
-// is valid if the port does not use FIP. FipMode says which member is valid. So there is a list for the fields before
-// the union, and a list for each member.
+// FipMode says which member of the union is valid: `on` if the port uses the protocol FIP, and `off` if not. Each
+// member has its own list.
 FIELD_LIST(ChipFipHead, RM_CHIP_FIP_PARAMS, FIELD(version), FIELD(FipMode))
 FIELD_LIST(ChipFipOff, RM_CHIP_FIP_PARAMS, FIELD(off.FcMap), FIELD(off.value))
 FIELD_LIST(ChipFipOn, RM_CHIP_FIP_PARAMS, FIELD(on.FabricName), FIELD(on.SwitchName), FIELD(on.supportedAddressing),

@@ -34,8 +34,8 @@ void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
 }
 
 namespace {
-// The settings for congestion notification. There are three sets of them: the values in force, the configured values,
-// and the values of the link partner (CEE_THIRD, see RM_CeeSelector). Each set is sent with different fields.
+// There are three sets of settings for congestion notification, each with different fields: the values in force, the
+// configured values, and the values of the link partner (CEE_THIRD).
 FIELD_LIST(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
            FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
 FIELD_LIST(QcnAdministered, RM_QCN_SETTING, FIELD_RANGE(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
@@ -69,8 +69,7 @@ SENT_FIELDS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FI
 // Converts a list of FCoE forwarders (FCF).
 void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
 {
-    // Copy the header of the list and the first entry. The entry is copied even if the list is empty, because callers
-    // may depend on this. Then the loop below does not convert the entry, which has no meaning in an empty list.
+    // The first entry is always copied, because callers may depend on this. It is not converted if the list is empty.
     memmove(to, from, sizeof *from + sizeof from->entries[0]);
     for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
         convertRecordByteOrder(&to->entries[entry], &from->entries[entry]);

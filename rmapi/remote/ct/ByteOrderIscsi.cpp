@@ -59,8 +59,8 @@ SWAP_ISCSI_LISTS(SWAP_LIST)
 void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 {
     swap_NicConfig(to, from);
-    // Without IPv6 settings in the source, all IPv6 fields of the destination keep their values, even Ipv6Available. So
-    // the caller must clear Ipv6Available before the call. Otherwise, old IPv6 settings would still seem to be valid.
+    // The destination keeps all its IPv6 fields, even Ipv6Available. So the caller must clear Ipv6Available before the
+    // call.
     if (!from->Ipv6Available)
         return;
     to->Ipv6Available = from->Ipv6Available;

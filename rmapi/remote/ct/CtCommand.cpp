@@ -1,5 +1,5 @@
-// Sends requests to the agents of remote hosts. Adds a login if the agent expects one. Repeats a request if its
-// connection was lost, or if the agent rejected the digest of the login.
+// Sends requests to the agents of remote hosts. Adds a login if necessary. Repeats a request after a lost connection or
+// a rejected digest of the login.
 #include "rmapi/remote/ct/CtCommand.h"
 
 #include <algorithm>
@@ -159,9 +159,8 @@ RM_STATUS Frame::addUserLogin()
     if (RM_STATUS status = RequestAntiReplayKeyFromServer(m_command.host, m_command.port, UNUSED_ARGUMENT, key)) {
         trace(TRACE_SECURITY,
               "IssueMgmtCmd: error back from secure requestAntiReplayKeyFromServer routine.\nStatus=%08x", status);
-        // RM_STATUS_ERROR_OOB_TIMEOUT would tell the caller that the agent may have executed the command. But the
-        // command itself has not been sent yet, only the request for the key. So return a status that does not have
-        // this meaning.
+        // RM_STATUS_ERROR_OOB_TIMEOUT would mean that the agent may have executed the command. But only the request for
+        // the key has been sent.
         return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS_ERROR_HOST_NOT_RESPONDING : status;
     }
     if (RM_STATUS status = SM_FormatSecurityClient(&m_bytes, &m_size, key)) {
@@ -222,21 +221,18 @@ static RM_STATUS toRmStatus(int transportStatus)
 }
 
 // Sends the message, and waits for the reply. Returns an OobStatus.
-//
-// An earlier attempt may have left a reply in the buffer, and the length of this reply in *command.replySize. So the
-// function first clears the beginning of the buffer, and restores the size of the buffer.
 static int sendFrame(const CtCommand& command, const Frame& frame, uint32_t handle, uint32_t replyCapacity,
                      uint32_t timeout)
 {
+    // An earlier attempt can have left a reply in the buffer, and its length in *command.replySize.
     memset(command.reply, 0, std::min(replyCapacity, CT_PREAMBLE_SIZE));
     *command.replySize = replyCapacity;
     return OOB_SendMgmtCommand(handle, &command.port, frame.bytes(), frame.size(), command.reply, command.replySize,
                                timeout);
 }
 
-// Connects to the agent, sends the request, and waits for the reply. If the connection is lost, connects again, and
-// sends the request a second time. Returns RM_STATUS_OK if a reply arrived, or an error that says why not. *wasSent
-// says whether the request was sent.
+// Connects to the agent and sends the request, a second time if the connection is lost. Returns an error if no reply
+// arrived. *wasSent says whether the request was sent.
 static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin,
                                           uint32_t replyCapacity, bool* wasSent)
 {
@@ -255,9 +251,8 @@ static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_
     trace(TRACE_DETAIL, "Calling SendMgmtCmdFunc... Timeout=%08x", command.timeoutSeconds);
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
     int sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, timeout);
-    // The connection may have been opened for an earlier request, and the agent may have restarted since then. So the
-    // request is sent again on a new connection. In this second attempt, all commands have the time limit of the
-    // caller, and not only long operations. The reason for this difference is not known.
+    // The agent may have restarted since the connection was opened, so send the request again. This attempt always has
+    // the time limit of the caller; the reason is not known.
     if (sendStatus == OOB_CONNECTION_LOST) {
         if (RM_STATUS status = connection.reopen())
             return status;
@@ -292,11 +287,10 @@ static RM_STATUS findAccessError(const CtPreamble& reply)
     }
 }
 
-// Sends the request, and repeats it if the agent rejects the digest of the login. The agent rejects the digest if
-// another process has requested a newer key, or if the agent has already received this request but its reply was lost.
+// Sends the request, and repeats it if the agent rejects the digest of the login. This happens if another process has
+// requested a newer key, or if a reply was lost.
 //
-// Returns an error if no reply arrived, or if the agent does not accept requests from this host or user. *wasSent says
-// whether the request was sent.
+// Returns an error if no reply arrived, or if the agent accepts no requests from this host or user.
 static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_INFO& peer, bool* wasSent)
 {
     constexpr int MAX_ATTEMPTS = 3;
@@ -304,9 +298,8 @@ static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_I
     // If secure management is enabled, "active" commands need a login. These are the commands that change something on
     // the remote host.
     const bool needsLogin = getSecureEnabled() && isActiveGsCommand(loadPreamble(command.request).command, ACTIVE_ALL);
-    // A login contains a key, and the agent accepts only the last key that it has sent to this host. So while this
-    // thread sends a request with a login, other threads must not request a key. They wait until the object `turn` is
-    // deleted.
+    // The agent accepts only the last key that it has sent to this host. So other threads must not request a key until
+    // `turn` is deleted.
     std::optional<HostTurn> turn;
     if (needsLogin) {
         turn.emplace(peer, LONGEST_WAIT);
@@ -346,8 +339,7 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     return outcome;
 }
 
-// Sends a management request, and waits for its reply. For the caller, the headers are in host order, and so are the
-// first words of the payloads. getSwapCounts() says how many words these are.
+// Sends a management request, and waits for its reply. CtFrame.h says which parts of the messages are in host order.
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds)
 {
@@ -386,9 +378,8 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
     trace(TRACE_SECURITY, "RequestAntiReplayKeyFromServer:");
     CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
     exchange.writePayloadAt(PORT_OFFSET).raw(port);
-    // Agents expect the same transaction id in the request for the key and in the request that will use the key. The
-    // request that will use the key already has its id. So decrease the counter by one: then send() below assigns the
-    // same id to the request for the key.
+    // Agents expect this request to have the same transaction id as the request that will use the key. That request
+    // already has its id, so decrease the counter.
     std::atomic_ref(gTransactionId).fetch_sub(1);
     const RM_STATUS status = exchange.send(host, port, TIMEOUT_SECONDS);
     trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: After call IssueMgmtCmd: rmStatus=%x, rSize=%08x", status,

@@ -97,8 +97,8 @@ CtPreamble CtExchange::replyPreamble() const
     return parseCtPreamble(m_reply);
 }
 
-// Returns RM_STATUS_OK if the agent accepted the request, and otherwise the error code that the caller has found in the
-// reply. Without an error code, the reason in the header decides which error is returned.
+// Returns RM_STATUS_OK for an accepted request, and otherwise errorCode. For CT_NO_ERROR_CODE, the reason in the header
+// decides which error is returned.
 RM_STATUS CtExchange::getErrorIfRejected(RM_STATUS errorCode) const
 {
     if (isAccepted())

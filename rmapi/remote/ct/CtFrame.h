@@ -1,10 +1,8 @@
-// Sends CT requests to the agents of remote hosts, and reads their replies.
+// Sends CT requests to the agents of remote hosts, and reads their replies. Most code uses the class Request instead
+// (see Request.h).
 //
-// A request consists of a header (see common/CtHeader.h) and a payload. The reply has the same kind of header, but the
-// field for the command contains CT_ACCEPT or CT_REJECT.
-//
-// To send a request, use the class Request (see Request.h). If that is not flexible enough, use CtExchange, which is
-// declared below.
+// A message consists of a header (see common/CtHeader.h) and a payload. In the header of a reply, the command is
+// CT_ACCEPT or CT_REJECT.
 #pragma once
 
 #include "RmHost.h"
@@ -35,15 +33,12 @@ enum AdapterRefusal : uint8_t {
     ADAPTER_REBOOT_NEEDED = 0x18,
 };
 
-// Sends a request and waits for the reply. Adds the login of the user if secure management is enabled and the command
-// changes something on the remote host. This function is for other programs. Code of this project uses CtExchange.
+// Sends a request and waits for the reply. This function is for other programs. Code of this project uses CtExchange.
 //
-// In the request and in the reply, the header and the first words of the payload are in host order. getSwapCounts()
-// says how many words these are. The rest of the payload is in network order. The function can change the request: it
-// adds a transaction id, and the login if the request has a GS4 header.
+// Headers and the first words of payloads are in host order (see getSwapCounts()), and the rest is in network order.
+// The function adds a transaction id to the request, and a login if the command needs one.
 //
-// replySize: Before the call, the size of the reply buffer. Afterwards, the whole length of the reply, which can be
-// larger than the buffer.
+// replySize: the size of the reply buffer, and afterwards the whole length of the reply, which can be larger.
 //
 // Returns RM_STATUS_OK if a reply arrived, even if the agent rejected the request. Other codes:
 // - RM_STATUS_ERROR_HOST_UNREACHABLE, RM_STATUS_ERROR_OOB_TIMEOUT, RM_STATUS_ERROR_HOST_NOT_RESPONDING,
@@ -52,15 +47,13 @@ enum AdapterRefusal : uint8_t {
 //   RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY or RM_STATUS_ERROR_REMOTE_NOT_ALLOWED if the agent accepts no requests from
 //   this host or user
 // - RM_STATUS_ERROR_NO_REQUEST_KEY or a code from common/security/SecureMgmt.h if the login could not be added
-// - RM_STATUS_ERROR_HBA_BUSY if the request needs a login, but was not sent: only one thread at a time can send such a
-//   request to a host, and another thread needed more than 30 seconds
+// - RM_STATUS_ERROR_HBA_BUSY if another thread needs more than 30 seconds for a request with a login
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the host is not managed through an agent
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds);
 
-// Requests a key from the agent. Each request with a login contains such a key, and the agent accepts each key only
-// once. So an attacker cannot record a request and send it again. Returns RM_STATUS_ERROR_NO_REQUEST_KEY if the reply
-// has no key, the status of the agent if it reports one, or a failure of IssueMgmtCmd().
+// Requests a key from the agent. Each login needs a new key, so that an attacker cannot record and repeat a request.
+// Returns RM_STATUS_ERROR_NO_REQUEST_KEY if the reply has no key, the agent's status, or a failure of IssueMgmtCmd().
 RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int unused, uint8_t key[4]);
 // RM_SetOOBTimeout() calls this function. It does not change the time limit, and always returns RM_STATUS_OK.
 RM_STATUS SetOOBTimeout(uint32_t seconds);
@@ -80,8 +73,8 @@ extern uint32_t gOOB_Timeout;
 //         return refusal;                                 // the error code in the explanation byte
 //     return exchange.readNumber(CT_GS3_REPLY_DATA, value);
 //
-// The payload and the whole reply are in network order. So write and read numbers as big-endian numbers, except for the
-// few fields that agents expect as little-endian numbers. The functions never read beyond the end of the reply.
+// Payloads and replies are in network order, except for a few little-endian fields. The functions never read beyond the
+// end of the reply.
 class CtExchange {
 public:
     // The sizes include the header. type is a value of CtRequestType. The trace lines contain callerName; if it is
@@ -100,16 +93,16 @@ public:
 
     // Writes the fields that most payloads begin with: a parameter word, the port and the host.
     void writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
-    // Returns a writer for the payload. The next field that is written begins at this offset, in bytes from the
-    // beginning of the payload. If a field does not fit into the request, send() will fail.
+    // Returns a writer that continues at this offset in the payload, in bytes. If a field does not fit into the
+    // request, send() will fail.
     ByteWriter& writePayloadAt(uint32_t offset);
     void addHeaderOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
     uint32_t headerSize() const { return m_headerSize; }
     const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }
 
-    // Sends the request and waits for the reply. Returns RM_STATUS_OK if a reply arrived, even if the agent rejected
-    // the request; RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory; RM_STATUS_ERROR_INVALID_ARG if a field did not
-    // fit into the request; or a failure of IssueMgmtCmd().
+    // Sends the request and waits for the reply. Returns RM_STATUS_OK even if the agent rejected the request;
+    // RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory; RM_STATUS_ERROR_INVALID_ARG if a field did not fit; or a
+    // failure of IssueMgmtCmd().
     RM_STATUS send(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds = 4);
 
     // ---- Read the reply, after send() has returned RM_STATUS_OK.
@@ -121,20 +114,17 @@ public:
     uint8_t explanation() const { return replyPreamble().explanation; }
     uint8_t vendorByte() const { return replyPreamble().vendorUnique; }
 
-    // Each of the next three functions returns RM_STATUS_OK if the agent accepted the request, and an error if the
-    // agent rejected the request. The field of the reply that contains the error code depends on the command. So use
-    // the function that reads the right field.
+    // The next three functions return RM_STATUS_OK if the agent accepted the request. They read the error code from
+    // different fields. The command decides which function is right.
 
-    // For a rejected request, returns errorCode, which the caller has read from the reply. If errorCode is
-    // CT_NO_ERROR_CODE, the error depends on the reason in the header: RM_STATUS_ERROR_NOT_SUPPORTED for
-    // CT_REASON_UNKNOWN_COMMAND, and RM_STATUS_ERROR for all other reasons.
+    // For a rejected request, returns errorCode. For CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the
+    // agent does not support the command, and otherwise RM_STATUS_ERROR.
     RM_STATUS getErrorIfRejected(RM_STATUS errorCode) const;
     // For a rejected request, returns the vendor byte of the header. Returns RM_STATUS_ERROR if this byte is 0, or if
     // the reason in the header is not CT_REASON_VENDOR.
     RM_STATUS getStatusFromVendorByte() const;
-    // For a rejected request, returns the status word, which is at byte 112 of the reply. Only replies with the reason
-    // CT_REASON_VENDOR have a status word. For all other reasons, returns the same error as
-    // getErrorIfRejected(CT_NO_ERROR_CODE).
+    // For a rejected request, returns the status word at byte 112 of the reply. Only replies with the reason
+    // CT_REASON_VENDOR have this word. For other reasons, returns getErrorIfRejected(CT_NO_ERROR_CODE).
     RM_STATUS getStatusFromStatusWord() const;
 
     // Returns the whole length of the reply, even if the reply was too long for the buffer.
@@ -149,10 +139,9 @@ public:
     // Reads a big-endian number. Returns RM_STATUS_ERROR_BAD_DATA, and does not change *value, if the reply is too
     // short.
     RM_STATUS readNumber(uint32_t position, uint32_t* value) const;
-    // Copies the reply from this position to its end into a buffer. Before the call, *size is the size of the buffer.
-    // Afterwards, it is the length of the data. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small,
-    // and RM_STATUS_ERROR_BAD_DATA if the reply has no data or did not arrive completely. In both cases, copies
-    // nothing.
+    // Copies the reply from this position to its end. *size is the size of the buffer, and afterwards the length of the
+    // data. Copies nothing if it returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, or RM_STATUS_ERROR_BAD_DATA for missing or
+    // incomplete data.
     RM_STATUS copyReplyData(uint32_t position, void* buffer, uint32_t* size) const;
 
 private:

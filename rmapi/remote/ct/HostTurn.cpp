@@ -10,8 +10,8 @@
 
 namespace {
 
-// Contains all HostTurn objects in the order in which they were created. The objects with the same host and purpose
-// form a queue: the first object has its turn, and the other objects wait.
+// Contains all HostTurn objects in the order of their creation. The first object for a host and purpose has its turn,
+// and later objects for them wait.
 struct HostTurnQueues {
     std::mutex mutex;  // guards the list `turns`, and the members of the objects in this list
     std::vector<HostTurn*> turns;
@@ -31,9 +31,8 @@ void clearAndUnlockHostTurnsInChild()
     getHostTurnQueues().mutex.unlock();
 }
 
-// A forked child must clear the queues, because the threads that are waiting in them exist only in the parent. The
-// handlers are installed when the library is loaded. If they were installed at the first use of the queues, another
-// thread could fork before they exist.
+// A forked child must clear the queues, because the waiting threads exist only in the parent. The handlers are
+// installed when the library is loaded, before another thread can fork.
 const int gForkHandlers = pthread_atfork([] { getHostTurnQueues().mutex.lock(); },
                                          [] { getHostTurnQueues().mutex.unlock(); }, clearAndUnlockHostTurnsInChild);
 

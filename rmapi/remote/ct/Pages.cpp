@@ -92,8 +92,8 @@ RM_STATUS PageReader::logAndRejectListPage(const char* problem, Numbers... numbe
 RM_STATUS PageReader::readCount(uint32_t& count) const
 {
     constexpr uint32_t REQUEST_SIZE_V2 = 140, NAMES_OFFSET = 16, NAMES_OFFSET_V2 = 20;
-    // If the caller selects a kind of targets, the agent expects requests of version 2. Such a request has another
-    // opcode, and one more word before the names of the port and the host.
+    // If the caller selects a kind of targets, the agent expects version 2, with another opcode and one more word
+    // before the names.
     const bool isV2 = m_request.targetKind.has_value();
     CtExchange exchange(isV2 ? m_format.countOpcodeV2 : m_format.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
                         CT_REPLY_SIZE, CT_GS3, m_requestName);

@@ -10,14 +10,14 @@
 //         return readPagedList(BINDINGS, {host, port, flags}, list, SwapBindingData);
 //     }
 //
-// The payload of a request has these fields. The numbers on the left are offsets in the payload:
+// The payload of a request has these fields, with their offsets:
 //
-//     4   flags. Bit 0 is 1 in a request for a page, and 0 in the request for the number of entries.
+//     4   flags. Bit 0 is 1 in a request for a page.
 //     8   index of the first entry of the page
 //    16   port
 //    24   host
 //
-// In a reply, the number of entries or the entries of the page begin 120 bytes after the beginning of the header.
+// In a reply, the data begin 120 bytes after the beginning of the header.
 #pragma once
 
 #include <functional>
@@ -62,13 +62,13 @@ struct CallerList {
 RM_STATUS readPagedListFromAgent(const PagedListFormat& format, const PageRequest& request, const CallerList& list,
                                  const char* callerName);
 
-// Reads a whole list from an agent. Before the call, list->NumberOfEntries is the capacity of the list. Afterwards, it
-// is the number of entries that the agent has, even if the list is too small or a page cannot be read.
+// Reads a whole list from an agent. list->NumberOfEntries is the capacity of the list, and afterwards the agent's
+// number of entries, even if not all of them were read.
 //
-// convert(to, from, size) converts the entries of one page into host byte order. size is their length in bytes.
+// convert(to, from, size) converts `size` bytes of entries into host byte order.
 //
-// Returns RM_STATUS_OK, PagedListFormat::tooSmallStatus if the list is too small, RM_STATUS_ERROR_BAD_DATA if a reply
-// has a wrong length, or the reason why there is no reply.
+// Returns PagedListFormat::tooSmallStatus if the list is too small, RM_STATUS_ERROR_BAD_DATA if a reply has a wrong
+// length, or the reason why there is no reply.
 template <typename List, typename Entry, typename Result>
 RM_STATUS readPagedList(const PagedListFormat& format, const PageRequest& request, List* list,
                         Result (*convert)(Entry*, const Entry*, uint32_t),

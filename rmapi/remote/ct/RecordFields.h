@@ -1,14 +1,14 @@
-// Converts records between host byte order and network byte order. For each record, the macro SENT_FIELDS() lists the
-// fields that are sent to other hosts:
+// Converts records between host byte order and network byte order. SENT_FIELDS() lists the fields of a record that are
+// sent:
 //
 //     SENT_FIELDS(_RM_ISCSI_SESSION_ID, FIELD(SessionIdType), FIELD(SessionId), FIELD(portal))
 //
-// The type of a field decides how the field is converted:
+// The type of a field decides how it is converted:
 //
-// - A number is big-endian on the network.
-// - An array of char is a text. It is shortened if necessary, so that it ends with a NUL.
-// - HBA_NAME and arrays of bytes are copied without a change.
-// - Another record is converted by its own list of fields.
+// - Numbers are big-endian on the network.
+// - An array of char is a text, and is shortened if necessary to end with a NUL.
+// - HBA_NAME and arrays of bytes do not change.
+// - Other records are converted by their own lists.
 #pragma once
 
 #include <iterator>
@@ -117,9 +117,8 @@ constexpr RecordField makeRecordField(size_t offset)
         return makeNestedRecordsField<Member, SentFields<Item>>(offset);
 }
 
-// Copies the fields in the list `fields` from one record to another of the same type. Reverses the bytes of their
-// numbers if swapsBytes is true. So the same call converts from host order to network order, and back. Both pointers
-// may point to the same record. The records need not be aligned.
+// Copies the listed fields to a record of the same type. Reverses the bytes of numbers if swapsBytes is true. Both
+// records may be the same, and need not be aligned.
 void convertFieldsByteOrder(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
 
 // Like convertFieldsByteOrder(), with the list that SENT_FIELDS() defines for the record.
@@ -129,8 +128,8 @@ void convertRecordByteOrder(Record* to, const Record* from)
     convertFieldsByteOrder(to, from, SentFields<Record>::FIELDS);
 }
 
-// Write a record in its packed form, or read a packed record. The packed form contains the fields without gaps, in the
-// order of `fields` and in network byte order. Both functions return the position after the packed record.
+// Write or read a packed record: its fields without gaps, in network byte order. Both functions return the position
+// after the packed record.
 uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields);
 const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const RecordField> fields);
 

@@ -35,9 +35,8 @@ RM_STATUS getVendorByteAsStatus(const CtExchange& exchange)
     return exchange.getErrorIfRejected(replaceOkByError(exchange.vendorByte()));
 }
 
-// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the vendor byte of the reply, which is a
-// status code. If this byte is 0, the reason in the reply decides: the result is RM_STATUS_ERROR_NOT_SUPPORTED for
-// CT_REASON_UNKNOWN_COMMAND, and RM_STATUS_ERROR for all other reasons.
+// Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one. If this byte is 0,
+// returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command, and otherwise RM_STATUS_ERROR.
 RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange)
 {
     // If its argument is 0 (CT_NO_ERROR_CODE), getErrorIfRejected() chooses the error by the reason in the reply.
@@ -59,10 +58,8 @@ RM_STATUS getStatusWordOrError(const CtExchange& exchange)
     return hasStatusWord ? exchange.getStatusFromStatusWord() : getGeneralErrorIfRejected(exchange);
 }
 
-// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns:
-// - the status word, if the reply has one
-// - RM_STATUS_ERROR_NOT_SUPPORTED, if the reply has no status word, and the agent does not support the command
-// - RM_STATUS_ERROR in all other cases
+// Returns RM_STATUS_OK for an accepted request, and the status word of the reply for a rejected one. Without a status
+// word, returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command, and otherwise RM_STATUS_ERROR.
 RM_STATUS getStatusWordOrNotSupported(const CtExchange& exchange)
 {
     return exchange.getStatusFromStatusWord();

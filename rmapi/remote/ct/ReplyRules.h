@@ -1,11 +1,9 @@
-// Finds the status of a request in its reply. If an agent rejects a request, the reply contains an error code. Which
-// field contains this code depends on the command. So there are several functions, called rules, and each command names
-// the rule that fits.
+// Rules: functions that find the status of a request in its reply. Each command names the rule that reads the error
+// code from the right field.
 //
-// A rule never returns RM_STATUS_OK if the agent has rejected the request: if the reply contains the error code 0, the
-// rule returns RM_STATUS_ERROR instead.
+// A rule never returns RM_STATUS_OK for a rejected request, even if its error code is 0.
 //
-// If only one command needs a rule, the rule is in the file of this command.
+// A rule that only one command needs is in the file of this command.
 #pragma once
 
 #include "rmapi/remote/ct/CtFrame.h"

@@ -178,9 +178,8 @@ RM_STATUS Request::readStatus(uint32_t offset)
 
 const uint8_t* Request::findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
 {
-    // If the caller's list is too small, some agents send only the number of entries, at another offset. Then `count`
-    // becomes this number, and the request has failed. After each failure, readWord() below does nothing, and returns
-    // the same failure.
+    // If the caller's list is too small, some agents send only the number of entries, at another offset. Then
+    // readWord() below does nothing, because the request has failed.
     if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && offsets.neededCount != NO_OFFSET) {
         ByteReader reply = readReplyPayloadFrom(offsets.neededCount);
         const uint32_t neededCount = reply.u32be();

@@ -1,7 +1,5 @@
-// Describes requests to agents in tables, and sends them.
-//
-// A RequestFormat contains the opcode, the sizes and the offsets of one request. A RequestStyle contains the settings
-// that several requests share. The function that sends a request then only has to write and read the fields:
+// Describes requests to agents in tables, and sends them. A RequestStyle contains the settings that several requests
+// share:
 //
 //     constexpr RequestStyle DCB = {.rule = rule::getVendorByteAsStatus};
 //
@@ -27,13 +25,11 @@
 //             .readList({.count = 4, .entries = 12}, list->entries, &list->count, convertByFields);
 //     }
 //
-// All sizes include the header. All offsets count from the beginning of the payload, in the request and in the reply.
-// Numbers are big-endian on the network, unless the name of a function ends with "Le" (little-endian). Bytes that you
-// do not write are sent as zeros.
+// Sizes include the header. Offsets count from the beginning of the payload. Numbers are big-endian, except in
+// functions whose names end with "Le". Bytes that you do not write are zeros.
 //
-// When a step fails, the following steps of the same request do nothing and return the same status. The request is sent
-// by the first call to send() or to a read function, and only once. So you can read a reply in several steps. If a read
-// function fails, it does not change the record of its caller.
+// The first call to send() or to a read function sends the request. After a failed step, all further steps do nothing
+// and return the same status. A failed read does not change the caller's record.
 #pragma once
 
 #include <string_view>
@@ -45,8 +41,8 @@
 
 // ---- Formats
 
-// Formats of the trace lines that a request writes. A line is not written if its format is null. The first argument of
-// each format is the name of the request. The comments list its other arguments.
+// Formats of the trace lines of a request. A line is not written if its format is null. The first argument is the name
+// of the request. The comments list further arguments.
 struct RequestTrace {
     // Written when the request is created, with the trace flag TRACE_ENTRY.
     const char* entry = "%s:";
@@ -74,9 +70,8 @@ constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after =
 struct RequestStyle {
     ReplyRule rule = rule::getVendorByteOrError;
     CtRequestType type = CT_GS3;
-    // The error for a host that is not managed through an agent. If this member is an error, the host is checked before
-    // the arguments. If it is RM_STATUS_OK, the host is checked after the arguments, and the error is
-    // RM_STATUS_ERROR_NOT_SUPPORTED.
+    // The error for a host that is not managed through an agent. The host is checked before the arguments, unless this
+    // is RM_STATUS_OK. Then the error is RM_STATUS_ERROR_NOT_SUPPORTED.
     RM_STATUS otherHostStatus = RM_STATUS_OK;
     // The error if no reply arrives. If this member is RM_STATUS_OK, the request fails with an error that says why no
     // reply arrived (see CtExchange::send()).
@@ -106,9 +101,8 @@ struct RequestFormat {
     uint32_t size = CT_REQUEST_SIZE;
     uint32_t replyCapacity = CT_REPLY_SIZE;  // size of the buffer for the reply
     NameOffsets nameOffsets = {};
-    // The time limit for the reply to long operations (see isLongOperation() in CtCommand.cpp). For all other commands,
-    // the limit is gOOB_Timeout. But if the connection was lost and the request is sent again, this second attempt has
-    // the limit timeoutSeconds for all commands.
+    // The time limit for long operations (see isLongOperation() in CtCommand.cpp), and for requests that are repeated
+    // after a lost connection. For all other requests, the limit is gOOB_Timeout.
     uint32_t timeoutSeconds = 4;
     // The first trace line of a request always contains the name of the calling function. The other lines contain
     // traceName instead, unless it is null.
@@ -147,9 +141,7 @@ struct ListOffsets {
 
 // ---- Converters between host order and network order
 //
-// Some functions of the class Request have a parameter `convert`. This parameter is a function that converts one
-// record: convert(Record* to, const Record* from). Use a swap_* function from ByteOrder.h, or one of the functions
-// below.
+// For the parameter `convert` of the class Request, use one of these functions, or a swap_* function from ByteOrder.h.
 
 // Copies a record whose bytes have the same order on the host and on the network.
 inline constexpr auto copyUnchanged = []<typename Record>(Record* to, const Record* from) {
@@ -166,8 +158,8 @@ inline constexpr auto convertByWords = []<typename Record>(Record* to, const Rec
     convertFieldsByteOrder(to, from, WORDS);
 };
 
-// Returns how many bytes a reply must have for this number of records. Agents can leave out unused bytes at the end of
-// a reply. So only the first wireSize bytes of the last record must be in the reply.
+// Returns the minimum size of this number of records in a reply. The last record needs only wireSize bytes, because
+// agents can leave out unused bytes.
 template <typename Record>
 constexpr size_t getMinLengthOfRecords(size_t count, size_t wireSize)
 {
@@ -229,9 +221,8 @@ public:
 
     // ---- Read the reply
     //
-    // These functions first send the request, if it has not been sent yet, and return the status of send() if it fails.
-    // They return RM_STATUS_ERROR_INVALID_ARG, without sending the request, if a pointer is null, and
-    // RM_STATUS_ERROR_BAD_DATA if the reply is too short.
+    // These functions first send the request, if necessary. They return RM_STATUS_ERROR_INVALID_ARG if a pointer is
+    // null, RM_STATUS_ERROR_BAD_DATA if the reply is too short, or the status of a failed send().
 
     RM_STATUS readBytes(uint32_t offset, void* to, size_t size);
     RM_STATUS readWords(uint32_t offset, void* to, size_t count);
@@ -260,9 +251,8 @@ public:
         return m_status;
     }
 
-    // Reads a list. Before the call, *count is the capacity of the list. Afterwards, it is the number of entries that
-    // were read. If the list is too small, the function reads no entry, sets *count to the needed capacity, and returns
-    // ListOffsets::tooSmallStatus.
+    // Reads a list. *count is the capacity, and afterwards the number of entries. If the list is too small, reads
+    // nothing, sets *count to the needed capacity, and returns ListOffsets::tooSmallStatus.
     template <typename Entry, typename Count, typename Convert>
     RM_STATUS readList(const ListOffsets& offsets, Entry* entries, Count* count, Convert convert)
     {
@@ -277,8 +267,8 @@ public:
 
     // ---- For replies that the functions above cannot read
 
-    // Returns a pointer to the `size` bytes at this offset of the reply. First sends the request, if it has not been
-    // sent yet. Returns null if the request has failed or the reply is too short.
+    // Returns the `size` bytes at this offset of the reply, or null if the request has failed or the reply is too
+    // short. First sends the request, if necessary.
     const uint8_t* findReplyBytes(uint32_t offset, size_t size);
     // Returns true if a reply arrived, even if the agent rejected the request.
     bool hasReply() const { return m_hasReply; }
@@ -302,9 +292,8 @@ private:
         }
     }
 
-    // Returns a pointer to the first entry of the list in the reply. Returns null if the request has failed, or if the
-    // caller's list is too small. Before the call, count is the capacity of the caller's list. Afterwards, it is the
-    // number of entries in the reply.
+    // Returns the first entry in the reply, or null if the request has failed or the caller's list is too small. count
+    // is the capacity, and afterwards the number of entries in the reply.
     const uint8_t* findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
     RM_STATUS sendAndEvaluateReply();
     RM_STATUS getAndTraceReplyStatus() const;

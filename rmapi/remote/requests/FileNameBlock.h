@@ -1,5 +1,5 @@
-// Writes a file name into a request. The name is sent in a block, which consists of a header of 32 bytes, the name, and
-// a NUL. The first word of the header is the length of the whole block. The other bytes of the header are zeros.
+// Writes a file name into a request, as a block: a header of 32 bytes, the name, and a NUL. The header consists of the
+// length of the whole block and of zeros.
 #pragma once
 
 #include <string>

@@ -1,8 +1,7 @@
-// Includes the headers of all requests to remote hosts. This header is for other programs and for tests. The code of
-// this project includes only the headers that it needs.
+// Includes the headers of all requests to remote hosts, for other programs and for tests.
 //
-// The functions RRM_* carry out the management API for remote hosts. Each function sends a CT request to the agent of
-// the remote host, checks the reply, and copies the data into the caller's record in host byte order.
+// The functions RRM_* carry out the management API for remote hosts. Each function sends a request to the agent, and
+// copies the reply into the caller's record.
 #pragma once
 
 #include "rmapi/remote/requests/RrmApiAttributes.h"

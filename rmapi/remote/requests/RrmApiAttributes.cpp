@@ -86,8 +86,8 @@ static constexpr BlockRequest STATISTICS_BLOCK = {
     .fallback = &ORIGINAL_STATISTICS_BLOCK,
 };
 
-// Copies the attribute block of a reply, and converts its numbers to host byte order. Before the call, *size is the
-// size of the caller's buffer. Afterwards, it is the length of the block.
+// Copies the attribute block of a reply in host byte order. *size is the size of the caller's buffer, and afterwards
+// the length of the block.
 static RM_STATUS copyAttributeBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
 {
     if (exchange.replyLength() < CT_GS3_REPLY_DATA + sizeof block->count)
@@ -185,8 +185,7 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 
 // ---- Requests to the management service of a fabric
 //
-// The functions in this section are not supported, and never read an attribute block: this library can send requests
-// only to agents, and not to the fabric.
+// These functions are not supported, because this library can send requests only to agents.
 
 // Writes the trace lines that belong to a request to the fabric. Sends nothing, and always returns an error.
 static RM_STATUS traceUnsupportedRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)

@@ -1,6 +1,5 @@
-// Requests for the boot settings of remote ports. `type` is a value of BootType, and says what kind of record `params`
-// points to. For EFI, the functions with the suffix _V2 use the record RM_BOOT_PARAMS_EFI_V2, and the functions without
-// this suffix use RM_BOOT_PARAMS_EFI.
+// Requests for the boot settings of remote ports. `type` is the BootType of the record `params`. For EFI, only the
+// functions with the suffix _V2 use the record RM_BOOT_PARAMS_EFI_V2.
 #pragma once
 
 #include "rmapi/remote/ct/ByteOrderBoot.h"

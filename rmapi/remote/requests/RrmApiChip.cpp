@@ -67,9 +67,8 @@ constexpr RequestStyle DCB = {.rule = getDcbReplyStatus};
 constexpr NameOffsets NAMES = {4, 12};
 constexpr uint32_t SENT_RECORD_OFFSET = 20, RECEIVED_RECORD_OFFSET = 4;  // offsets in the payload
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. For GET_FCFS, the size of the reply buffer does not include the entries of the
-// list. RRM_GetFcfList() adds their size.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat). RRM_GetFcfList() adds the size of the entries to the reply capacity of GET_FCFS.
 constexpr RequestFormat GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
 constexpr RequestFormat GET_ETS = {DCB, 0x135, 124, 188, NAMES};
 constexpr RequestFormat SET_ETS = {DCB, 0x136, 148, 112, NAMES};
@@ -77,8 +76,7 @@ constexpr RequestFormat GET_FIP = {DCB, 0x137, 124, 144, NAMES};
 constexpr RequestFormat SET_FIP = {DCB, 0x138, 160, 112, NAMES};
 constexpr RequestFormat GET_FCFS = {DCB, 0x139, 128, 116, NAMES};
 
-// The sizes of the records in requests and replies. They are smaller than the structs, because the records are sent
-// without padding. There are two forms of the FIP record, and FIP_SIZE is the size of the longer one.
+// The sizes of the records as they are sent, without padding. FIP_SIZE is the longer of two forms.
 constexpr size_t ADDITIONAL_SIZE = 12, ETS_SIZE = 20, ETS_INFO_SIZE = 80, FIP_SIZE = 27;
 constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
 

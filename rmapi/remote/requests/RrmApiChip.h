@@ -1,6 +1,5 @@
-// Requests for the FCoE chip of a remote adapter. The functions return RM_STATUS_ERROR_INVALID_ARG if the pointer to
-// the record is null, and RM_STATUS_ERROR_BAD_DATA if the reply is too short. If they fail, they do not change the
-// record.
+// Requests for the FCoE chip of a remote adapter. They return RM_STATUS_ERROR_INVALID_ARG if the record is null, and
+// RM_STATUS_ERROR_BAD_DATA if the reply is too short. A failure does not change the record.
 #pragma once
 
 #include "RmChip.h"
@@ -15,7 +14,6 @@ RM_API RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* 
 RM_API RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups);
 RM_API RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 RM_API RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
-// Before the call, list->count is the capacity of the list. Afterwards, it is the number of entries. Returns
-// RM_STATUS_ERROR_MORE_DATA if the list is too small, and sets list->count to the needed capacity. Returns
-// RM_STATUS_ERROR_INVALID_ARG if the capacity is larger than the number of entries that fit into a reply.
+// list->count is the capacity of the list, and afterwards the number of entries, or the needed capacity with
+// RM_STATUS_ERROR_MORE_DATA. Returns RM_STATUS_ERROR_INVALID_ARG if the capacity is too large for a reply.
 RM_API RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);

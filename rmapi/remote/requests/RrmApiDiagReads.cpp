@@ -11,8 +11,8 @@
 
 constexpr RequestStyle READ = {.noReplyStatus = RM_STATUS_ERROR};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat WAKEUP_PARAMS = {READ, 0x184, 124, 172, {4, 12}};
 constexpr RequestFormat LOOP_MAP = {READ, 0x185, 124, 624, {4, 12}};
 constexpr RequestFormat BEACON_STATE = {READ, 0x186, 124, 112, {4, 12}};
@@ -56,12 +56,11 @@ static int32_t findPciExpressBusKind(const AttributeValues& adapter)
     return IsPCIExpressUsingDeviceID(*device);
 }
 
-// Finds the type of PCI Express that a remote adapter has, and stores it in `kind`, which must be 0 before the call.
-// The type depends on the model and the device ID, which are attributes of the adapter. Returns:
-// - RM_STATUS_OK if the type has been stored, or if only the conventional registers can be read (the value of
-//   FEATURE_PCIREGS is not 1). In the second case, `kind` remains 0.
-// - RM_STATUS_ERROR_NOT_SUPPORTED if the attributes cannot be read, or if the software of the remote host is too old.
-// - Another error if the feature cannot be read.
+// Stores the type of PCI Express of a remote adapter in `kind`, which must be 0 before the call. `kind` remains 0 if
+// only the conventional registers can be read (FEATURE_PCIREGS is not 1).
+//
+// Returns RM_STATUS_ERROR_NOT_SUPPORTED if the attributes cannot be read, or if the software of the remote host is too
+// old. Returns another error if the feature cannot be read.
 static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
     constexpr uint32_t OLDEST_DIAG_VERSION = 1, FIRST_DIAG_VERSION_WITH_V2 = 2;
@@ -85,8 +84,8 @@ static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
     return status;
 }
 
-// Reads whether the port is a NIC or iSCSI function. Returns false if it is not, or if the remote host does not support
-// FEATURE_CNA_NIC_OR_ISCSI. Returns true after any other failure, because the port may be such a function.
+// Returns false if the port is not a NIC or iSCSI function, or if the remote host does not support
+// FEATURE_CNA_NIC_OR_ISCSI. Returns true after any other failure.
 static bool mayBeNicOrIscsiFunction(HBA_NAME host, HBA_NAME port)
 {
     uint32_t isNicOrIscsi = 0;

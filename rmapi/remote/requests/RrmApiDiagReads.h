@@ -1,6 +1,5 @@
-// Requests that read registers and the programs in the flash of remote ports, and switch their beacons. RmDiag.h
-// describes the arguments and status codes. For example, RM_DiagBeacon() calls RRM_DiagBeacon() for a remote port. If
-// no reply arrives, most of these functions return RM_STATUS_ERROR, and do not report the reason.
+// Requests that read registers and flash programs of remote ports, and switch their beacons (see RmDiag.h). Most of
+// them return RM_STATUS_ERROR if no reply arrives, without the reason.
 #pragma once
 
 #include "RmDiag.h"

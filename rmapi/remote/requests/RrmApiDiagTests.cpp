@@ -15,8 +15,8 @@ constexpr RequestStyle COMMAND = {.noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle DPORT_COMMAND = {.noReplyStatus = RM_STATUS_ERROR,
                                         .traceFormats = {.failed = "%s failed. Status=%d"}};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat START_TEST = {COMMAND, 0x125, 160, 112, {28, 36}};
 constexpr RequestFormat START_DPORT_TEST = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
 constexpr RequestFormat START_TEST_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
@@ -50,8 +50,8 @@ RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, c
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
     patternView(test.pattern).copy(pattern, sizeof pattern);
 
-    // Offsets in the payload. Those from CYCLES to PATTERN are valid for a request without a lane. The port and the
-    // host are between DESTINATION and INFINITE. Their offsets are in the formats above.
+    // Offsets in the payload of a request without a lane. The formats above contain the offsets of the port and the
+    // host.
     constexpr uint32_t CODE = 4, LANE = 8, RECEIVED_HANDLE = 4;
     constexpr uint32_t CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20, INFINITE = 44, PATTERN = 48;
     Request request(format, host, port, callerName);
@@ -230,8 +230,8 @@ SENT_FIELDS(RM_TraceHop, FIELD(entries))
 
 namespace {
 
-// Returns the status of a reply with the results of a test. An agent that is busy says so in the reason of the header.
-// For all other refusals, the vendor byte of the header contains the error code.
+// Returns the status of a reply with test results. A busy agent reports this in the reason, and any other error in the
+// vendor byte.
 RM_STATUS getTestResultsReplyStatus(const CtExchange& exchange)
 {
     return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
@@ -242,8 +242,8 @@ struct ResultsRequest {
     RequestFormat format;
     // True if the agent also sends results while the test is still running.
     bool hasProgress;
-    // readTestResultsWithRetries() gives up after 5 timeouts, or after 10 failed connections. If this member is true, a
-    // timeout counts twice: as a timeout and as a failed connection. This is so only for a trace route.
+    // True only for a trace route: a timeout also counts as a failed connection (see the limits in
+    // readTestResultsWithRetries()).
     bool countsTimeoutsAsConnectionFailures = false;
 };
 
@@ -256,9 +256,8 @@ constexpr ResultsRequest DPORT_RESULTS = {.format = {DPORT_QUERY, 0x720, 128, 62
 constexpr ResultsRequest ROUTE_RESULTS = {
     .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .countsTimeoutsAsConnectionFailures = true};
 
-// Reads the results of a test. While a test runs, its host can be unreachable for a moment. So the function repeats the
-// request after a timeout, or if it cannot connect to the host. decode(ByteReader) reads the results from the payload
-// of the reply, beginning at its first field. It returns false if the results are incomplete.
+// Reads the results of a test. Repeats the request after a timeout or a failed connection, because a host can be
+// unreachable for a moment during a test. decode(ByteReader) returns false if the results are incomplete.
 template <typename Decode>
 RM_STATUS readTestResultsWithRetries(const ResultsRequest& results, HBA_NAME host, HBA_NAME port, uint32_t handle,
                                      Decode decode, const char* callerName = __builtin_FUNCTION())

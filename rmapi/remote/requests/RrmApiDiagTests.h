@@ -1,7 +1,5 @@
-// Requests that start, poll and cancel diagnostic tests on remote hosts. The remote host chooses the handle of a test.
-// So tests on different hosts can have the same handle. RmDiag.h describes the arguments and status codes. For example,
-// RM_DiagEchoTest() calls RRM_DiagEchoTest() for a remote port. If no reply arrives, requests that start or cancel a
-// test return RM_STATUS_ERROR, and do not report the reason.
+// Requests that start, poll and cancel tests on remote hosts (see RmDiag.h). Tests on different hosts can have the same
+// handle. If no reply arrives, requests that start or cancel a test return RM_STATUS_ERROR, without the reason.
 #pragma once
 
 #include "RmDiag.h"

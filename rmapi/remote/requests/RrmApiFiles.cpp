@@ -19,9 +19,8 @@ constexpr int PATH_SIZE = 256;
 // null.
 static FILE* OpenLocalFile(const char* name, char path[PATH_SIZE])
 {
-    // Members of the management groups can create links in the repository. So this function does not follow links of
-    // other users. Otherwise, a member could create a link to a file that only root may read, and let root send this
-    // file.
+    // Members of the management groups can create links in the repository. With a link to a file that only root may
+    // read, a member could let root send this file.
     constexpr bool FOLLOWS_FOREIGN_LINKS = false;
     const int length = snprintf(path, PATH_SIZE, "%s%s", clientRepository, name);
     Descriptor opened = length < PATH_SIZE ? openRegularFile(path, FOLLOWS_FOREIGN_LINKS) : Descriptor();

@@ -145,9 +145,8 @@ RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME po
                                        .opcode = 0x126,
                                        .nameOffsets = {.port = 16, .host = 24},
                                        .timeoutSeconds = 60};
-    // Offsets in the payload. valueForAgent is not the name of a host or port, but 8 bytes whose meaning only the agent
-    // knows. The name of the firmware file has a header before it. This header contains the length of header and name
-    // (see FileNameBlock.h).
+    // Offsets in the payload. valueForAgent is not a name, but 8 bytes whose meaning only the agent knows. The name of
+    // the firmware file follows its header (see FileNameBlock.h).
     constexpr uint32_t FLAG = 4, VALUE_FOR_AGENT = 8, NAME_HEADER = 32, NAME = NAME_HEADER + NAME_HEADER_SIZE;
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -10,12 +10,12 @@ RM_API RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* 
 // result with the returned handle. Pass 0 as `flags`, because this form supports no flags.
 RM_API RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags,
                                           uint32_t* handle);
-// Like RRM_DownloadFirmware(), but sends an older form of the request. valueForAgent consists of any 8 bytes, which are
-// sent with the request. Only the agent knows their meaning. Returns:
+// Like RRM_DownloadFirmware(), but sends an older form of the request. valueForAgent consists of 8 bytes whose meaning
+// only the agent knows. Returns:
 // - RM_STATUS_ERROR_MAILBOX_BUSY, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_FAILED if a mailbox
-//   command to the adapter has failed
+//   command has failed
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the request
-// - RM_STATUS_ERROR if the agent rejects the request for another reason
+// - RM_STATUS_ERROR for all other refusals
 RM_API RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME port, const char* name,
                                      uint32_t flag);
 RM_API RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags);

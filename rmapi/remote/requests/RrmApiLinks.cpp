@@ -11,8 +11,8 @@ constexpr RequestStyle UNTRACED = {.noReplyStatus = RM_STATUS_ERROR, .traceForma
 constexpr RequestStyle GS4 = {
     .rule = rule::getStatusWordOrError, .type = CT_GS4, .traceFormats = {.failed = "%s failed. Status=%d\n"}};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 constexpr RequestFormat SET_TRUNK_MODE = {PLAIN, 0x760, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat TRUNK_INFO = {GS4, 0x761, 264, 324};
 constexpr RequestFormat FLASH_PART = {GS4, 0x775, 260, 252, {4, 12}};
@@ -60,8 +60,8 @@ RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 
 // ---- Transceivers
 
-// Describes 16-bit numbers in a page, which is a copy of a part of the transceiver's memory. pageOffset is the offset
-// of the page in the record. The numbers occupy the bytes from `begin` to `end` of the page.
+// Describes the 16-bit numbers from byte `begin` to byte `end` of a page of the transceiver's memory. pageOffset is the
+// offset of the page in the record.
 constexpr RecordField make16BitFields(size_t pageOffset, size_t begin, size_t end)
 {
     return makeNumbersField<uint16_t>(pageOffset + begin, pageOffset + end);
@@ -77,9 +77,8 @@ SENT_FIELDS(RM_SFF_DATA, make16BitFields(offsetof(Record, pageA0), sfp::WAVELENG
 // Offsets in the payload of replies with the data of transceivers.
 constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
 
-// Sends the request, and checks the length of the reply. The reply contains one record for a single transceiver, or one
-// record for each lane of a trunk. Stores in `recordLength` how many bytes of each record contain data. *capacity is
-// the size of the caller's buffer.
+// Sends the request, and checks the length of the reply. Stores in `recordLength` how many bytes of each record contain
+// data. *capacity is the size of the caller's buffer.
 static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capacity, uint32_t minReplyLength,
                                         uint32_t& recordLength)
 {
@@ -136,8 +135,7 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     if (const RM_STATUS failed =
             sendAndGetRecordLength(request.markFailedUnless(data), size, MIN_REPLY_LENGTH, recordLength))
         return failed;
-    // Each record occupies RECORD_SIZE bytes of the reply, but only its first recordLength bytes contain data. The
-    // reply can end after the data of the last record. So round up to find the number of records.
+    // Each record occupies RECORD_SIZE bytes, but the reply can end after the data of the last record. So round up.
     const size_t recordCount = (request.readReplyPayloadFrom(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
     // Agents send the number of lanes in little-endian byte order, although all other numbers are big-endian.
     const size_t lanes = std::min<size_t>(request.readReplyPayloadFrom(LANE_COUNT).u32le(), recordCount);

@@ -2,8 +2,8 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/RrmApiNames.h"
 
-// Returns the status of a reply to any of the requests below, which read or change the names (WWPN and WWNN) of a port.
-// The explanation byte contains an error code only if the reason in the header is CT_REASON_VENDOR.
+// Returns the status of a reply to a request below. The explanation byte contains an error code only if the reason in
+// the header is CT_REASON_VENDOR.
 static RM_STATUS getPortNamesReplyStatus(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_VENDOR ? rule::getExplanationAsStatus(exchange)
@@ -12,8 +12,8 @@ static RM_STATUS getPortNamesReplyStatus(const CtExchange& exchange)
 
 constexpr RequestStyle NAMES = {.rule = getPortNamesReplyStatus, .noReplyStatus = RM_STATUS_ERROR};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat NAME_CAPABILITY = {NAMES, 0x1F7, 124, 112, {4, 12}};
 constexpr RequestFormat READ_NAMES = {NAMES, 0x1F8, CT_REQUEST_SIZE, 128};
 constexpr RequestFormat CHANGE_NAMES = {NAMES, 0x1F9, 144, 112, {24, 32}};
@@ -21,9 +21,8 @@ constexpr RequestFormat RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
 
 constexpr uint32_t KIND = 4;  // offset of the argument `kind` in the payloads of the requests below
 
-// Copies the RM_WWN_STATUS from the reply. It contains details about the names of the port, for example when a change
-// takes effect. A reply that rejects the request also contains this status if its reason is CT_REASON_VENDOR. The
-// caller must already have sent the request.
+// Copies the RM_WWN_STATUS from the reply, after the request was sent. A refusal with the reason CT_REASON_VENDOR also
+// contains this status.
 static RM_STATUS readWwnStatus(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload

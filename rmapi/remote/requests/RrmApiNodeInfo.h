@@ -1,5 +1,4 @@
-// Requests for the list of targets that a remote port has found. The list can be longer than one reply. So the
-// functions first read the number of its entries, and then its pages (see Pages.h).
+// Requests for the targets that a remote port has found. Long lists are read in pages (see Pages.h).
 #pragma once
 
 #include "RmStorage.h"

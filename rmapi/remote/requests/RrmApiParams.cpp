@@ -20,9 +20,8 @@ enum : uint16_t {
 
 constexpr uint32_t RECORDS_POSITION = 112;  // in a reply, from the beginning of its header
 
-// Finds the records in a reply. They are in network byte order. Before the call, *count is the capacity of the caller's
-// list. Afterwards, it is the number of records. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too
-// small, and RM_STATUS_ERROR or RM_STATUS_ERROR_BAD_DATA if the reply contains no record.
+// Finds the records in a reply, where they are in network byte order. *count is the capacity of the caller's list, and
+// afterwards the number of records. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small.
 template <typename Record>
 static RM_STATUS findDriverParamRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
 {
@@ -106,9 +105,8 @@ static bool isAuthenticationParam(const RM_DriverParam& param)
     return !strcmp(param.name, "enable-auth") || !strcmp(param.name, "EnableAUTH");
 }
 
-// Reads the driver parameters of one port or of the whole host; the opcode says which. Before the call, *count is the
-// capacity of `params`, which findDriverParamRecords() compares with the reply. Afterwards, it is the number of
-// parameters.
+// Reads the driver parameters of one port or of the whole host, as the opcode says. *count is the capacity of `params`,
+// and afterwards the number of parameters.
 static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_NAME host, HBA_NAME port,
                                   RM_DriverParam* params, uint32_t* count)
 {

@@ -4,8 +4,8 @@
 #include "common/Log.h"
 #include "rmapi/remote/ct/Request.h"
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::getVendorByteAsStatus}, 0x11F, 124, 108, {4, 12}};
 constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::getGeneralErrorIfRejected}, 0x180, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat LIST_PORT_NAMES = {{.rule = rule::getGeneralErrorIfRejected}, 0x182};

@@ -5,12 +5,12 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-// The position of the product data in a reply, in bytes from the beginning of the header. Agents use this position even
-// in replies with the longer GS4 header. There, the product data replace the end of the header.
+// The position of the product data in a reply. Agents use this position even with the longer GS4 header, and overwrite
+// the end of that header.
 constexpr uint32_t DATA = CT_GS3_REPLY_DATA;
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat GET_VPD = {{rule::getExplanationAsStatus}, 0x10D, 124, DATA + RM_VPD_SIZE, {4, 12}};
 constexpr RequestFormat GET_VPD_V2 = {{rule::getExplanationAsStatus, CT_GS4}, 0x605, 264, DATA + RM_VPD_SIZE};
 
@@ -30,9 +30,9 @@ static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
     }
 }
 
-// Sends the request, and copies the product data of the reply. An agent also sends the data if it reports that the
-// adapter is too hot (RM_STATUS_ERROR_HBA_OVERHEAT). In the first `swappedLength` bytes of the product data, the agent
-// has reversed the bytes of each 32-bit word. So this function reverses them again.
+// Sends the request, and copies the product data, even if the adapter is too hot (RM_STATUS_ERROR_HBA_OVERHEAT). In the
+// first `swappedLength` bytes, the agent has reversed the bytes of each 32-bit word, so this function reverses them
+// again.
 static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* length, size_t swappedLength = 0)
 {
     const RM_STATUS status = request.markFailedUnless(buffer && length).send();
@@ -66,9 +66,8 @@ RM_STATUS RRM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* le
 // Like RRM_GetVPD(), but can also read the data of the adapter's field-replaceable unit (FRU).
 RM_STATUS RRM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length)
 {
-    // Before an agent sends this reply, it reverses the bytes of each 32-bit word in the GS4 header, and of one more
-    // word. The product data replace the end of this header (see DATA). So the agent also reverses the first words of
-    // the product data.
+    // Agents reverse the bytes of each 32-bit word of the GS4 header, and of one more word. The product data begin
+    // within this part (see DATA).
     constexpr size_t END_OF_SWAPPED_PART = CT_GS4_HEADER_SIZE + sizeof(uint32_t);
     constexpr size_t SWAPPED_LENGTH = END_OF_SWAPPED_PART - DATA;
     Request request(GET_VPD_V2, host, port);

@@ -1,6 +1,6 @@
-// Requests for the product data (VPD) of remote adapters. Before the call, *length is the size of the buffer.
-// Afterwards, it is the length of the data. If the buffer is too small, the functions return RM_STATUS_ERROR_MORE_DATA,
-// and *length is the needed size. If the reply contains no data, they return RM_STATUS_ERROR_BAD_DATA.
+// Requests for the product data (VPD) of remote adapters. *length is the buffer size, and afterwards the length of the
+// data, or the needed size with RM_STATUS_ERROR_MORE_DATA. They return RM_STATUS_ERROR_BAD_DATA if the reply contains
+// no data.
 #pragma once
 
 #include "RmProductData.h"

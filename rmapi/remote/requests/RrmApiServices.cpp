@@ -27,8 +27,8 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
           exchange.replyLength());
     if (failed)
         return failed;
-    // A reply that rejects the request contains a status word only if its reason is CT_REASON_VENDOR. With any other
-    // reason, return RM_STATUS_ERROR. If the agent has accepted the request, both functions below return RM_STATUS_OK.
+    // Only replies with the reason CT_REASON_VENDOR have a status word. For an accepted request, both functions below
+    // return RM_STATUS_OK.
     if (exchange.reason() != CT_REASON_VENDOR)
         return exchange.getErrorIfRejected(RM_STATUS_ERROR);
     const RM_STATUS status = exchange.getStatusFromStatusWord();
@@ -37,8 +37,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
     return status;
 }
 
-// Returns one byte of the test pattern that the record describes. Some patterns consist of 32-bit words. If the length
-// of such a pattern is not a multiple of 4, the last bytes are 0.
+// Returns one byte of the test pattern. In patterns of 32-bit words, the bytes after the last whole word are 0.
 static uint8_t getPatternByte(const RM_TestRecord& record, uint32_t position)
 {
     enum {

@@ -20,8 +20,8 @@ static RM_STATUS getVirtualMachinesReplyStatus(const CtExchange& exchange)
 constexpr RequestStyle MACHINES = {.rule = getVirtualMachinesReplyStatus};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 // clang-format off
 constexpr RequestFormat GET_HOST        = {{},       0x202,  128, 884,           {16, 8},   20};
 constexpr RequestFormat LIST_MACHINES   = {MACHINES, 0x203,  648, CT_REPLY_SIZE, {532, 8},  20};
@@ -87,11 +87,8 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
 //
 // If the list can be longer than one reply, it is read in pages: each reply contains a part of the list.
 
-// Requests and replies have no field that says whether the list is sent in pages. Instead, this number is added to
-// another field:
-// - In a request, it is added to the number of entries that the caller still needs. So the agent knows that it may send
-//   a page.
-// - In a reply, it is added to the number of entries if the reply contains only a page, and not the whole list.
+// Requests and replies have no field that says whether the list is sent in pages. Instead, this number is added to the
+// number of entries: in a request, if the agent may send a page, and in a reply that contains only a page.
 constexpr uint32_t PAGE_MARK = 0xFFFF;
 
 // Copies the entries of a reply. Returns false if the reply is too short for them.
@@ -128,8 +125,8 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
     return receivedCount > capacity ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
 }
 
-// Returns the position of a page in the whole list, which is the index of its first entry. Usually, a page contains the
-// entries that follow the previous page. But the reply can contain another index if the page has only one entry.
+// Returns the index of a page's first entry in the whole list. Pages follow each other, but a page with only one entry
+// can contain another index.
 static uint32_t getFirstIndexOfPage(const Request& request, uint32_t countInPage, uint32_t nextIndex)
 {
     constexpr uint32_t INDEX_AFTER_ENTRY = ENTRIES + sizeof(RM_VM_ID);  // offset in the payload
@@ -138,8 +135,8 @@ static uint32_t getFirstIndexOfPage(const Request& request, uint32_t countInPage
     return hasIndex ? index.u32be() : nextIndex;
 }
 
-// Copies the entries of one page to their position in the list, and updates list->count. The page may begin before the
-// end of the list. Then it replaces the entries that the list already contains.
+// Copies the entries of one page into the list, and updates list->count. A page that begins before the end of the list
+// replaces existing entries.
 static RM_STATUS copyPageOfVirtualMachines(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
     const uint32_t first = getFirstIndexOfPage(request, count, list->count);
@@ -166,8 +163,8 @@ static RM_STATUS readVirtualMachinesInPages(HBA_NAME host, HBA_NAME port, RM_VM_
     constexpr uint32_t FIRST_INDEX = 540;                                     // offset in the payload
     const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGE_MARK);  // so that PAGE_MARK can be added
     list->count = 0;
-    // The sum of the entries in all pages. If an agent sends an entry again, `received` increases, but list->count does
-    // not. So the loop ends even if an agent sends the same page all the time.
+    // The sum of the entries in all pages, including repeated entries. So the loop ends even if an agent sends the same
+    // page all the time.
     uint32_t received = 0;
     while (received < capacity) {
         Request request(LIST_MACHINES, host, port, callerName);

@@ -9,10 +9,9 @@
 
 enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
-// Copies a list from a reply. `position` is the position of the number of entries in the reply. The entries follow this
-// number. Their byte order is not converted. If the caller's list is too small, copies as many entries as fit, sets
-// list->count to the needed capacity, and returns `tooSmallStatus`. Returns RM_STATUS_ERROR_BAD_DATA if the reply is
-// too short.
+// Copies a list from a reply, without converting its byte order. The number of entries is at `position`, before the
+// entries. If the caller's list is too small, copies what fits, sets list->count to the needed capacity, and returns
+// `tooSmallStatus`.
 template <typename List>
 static RM_STATUS copyListFromReply(const CtExchange& exchange, uint32_t position, List* list, RM_STATUS tooSmallStatus)
 {
@@ -28,9 +27,8 @@ static RM_STATUS copyListFromReply(const CtExchange& exchange, uint32_t position
     return count > capacity ? tooSmallStatus : RM_STATUS_OK;
 }
 
-// Handles the reply of an agent that has rejected the request because the caller's list is too small. Stores the needed
-// capacity from the reply in *count, and returns RM_STATUS_ERROR_MORE_DATA. Returns RM_STATUS_ERROR_BAD_DATA if the
-// reply is too short.
+// Stores the needed capacity in *count, after the agent has refused a list that is too small. Returns
+// RM_STATUS_ERROR_MORE_DATA, or RM_STATUS_ERROR_BAD_DATA if the reply is too short.
 static RM_STATUS readNeededCapacity(const CtExchange& exchange, uint32_t position, uint32_t* count)
 {
     const RM_STATUS failed = exchange.readNumber(position, count);
@@ -79,8 +77,8 @@ constexpr RequestStyle VPORTS = {.rule = rule::getGeneralErrorIfRejected,
                                  .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 // clang-format off
 constexpr RequestFormat CREATE           = {VPORTS, 0x1D5, 572, CT_REPLY_SIZE, {}, 120};
 constexpr RequestFormat CREATE_GENERATED = {VPORTS, 0x1DC, 572, CT_REPLY_SIZE, {}, 120};
@@ -156,14 +154,14 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     Request request(GET_NEXT_NAMES, host, port);
     if (const RM_STATUS failed = sendAndReadStatus(request.markFailedUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
-    // Read the WWNN first, because it follows the WWPN in the reply. If the reply is too short for the WWNN, the
-    // request fails, and the second read does not change the WWPN either.
+    // Read the WWNN first, because it follows the WWPN in the reply. So a reply that is too short changes neither of
+    // them.
     request.readRecord(WWNN, wwnn, copyUnchanged);
     return request.readRecord(WWPN, wwpn, copyUnchanged);
 }
 
-// Reads whether a virtual port (VP) can be created now. `readiness` receives a bit for each condition that is met (see
-// RM_VportReadiness). `supported` receives 1 if the adapter supports virtual ports at all, or else 0.
+// Reads whether a virtual port can be created now. `readiness` receives the conditions that are met (see
+// RM_VportReadiness). `supported` is 1 if the adapter supports virtual ports.
 RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
     constexpr uint32_t READINESS = 8, SUPPORTED = 12, STATUS = 16;  // offsets in the payload

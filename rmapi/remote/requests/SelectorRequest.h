@@ -1,6 +1,5 @@
-// The common format of the requests for boot settings and for the FCoE chip. Their payload begins with a selector, a
-// value, the port and the host. The selector is the type of a record, or the number of a parameter or a test. In the
-// request and in the reply, a record can follow at offset 32.
+// The common format of the requests for boot settings and for the FCoE chip. The selector is the type of a record, or
+// the number of a parameter or a test. A record can follow.
 #pragma once
 
 #include "rmapi/remote/ct/Request.h"

@@ -1,9 +1,8 @@
-// Converts between IP addresses and host addresses. A host address is the HBA_NAME by which callers of the API identify
-// a host. RmHost.h describes its 8 bytes.
+// Converts between IP addresses and host addresses. A host address is the HBA_NAME of a host in the API (see RmHost.h).
 //
-// An IPv6 address does not fit into 8 bytes. So a table stores each IP address with an id, and the host address
-// contains this id. All TCP ports of an IP address have the same id. But an agent and a CIM server with the same IP
-// address have different ids. A process never uses the same id for two IP addresses.
+// An IPv6 address does not fit into its 8 bytes. So a table gives each IP address an id, which the host address
+// contains. The id does not depend on the TCP port, but an agent and a CIM server have different ids. An id is never
+// given to another address.
 #pragma once
 
 #include "RmHost.h"

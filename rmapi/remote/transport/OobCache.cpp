@@ -17,12 +17,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Contains the connections of this process to agents. Usually, no two requests use the same connection at the same
-// time. But if there are many requests to a host, they share connections, because older agents accept only 30
-// connections from all their clients together, and never close an unused connection.
+// Contains the connections of this process to agents. If there are many requests to a host, they share connections,
+// because older agents accept only 30 connections from all clients together, and never close an unused connection.
 //
-// Each request locks the mutex twice: when it gets and when it releases its connection. A thread does not hold the
-// mutex while it connects to an agent, so that other requests can continue.
+// A thread does not hold the mutex while it connects to an agent, so that other requests can continue.
 class ConnectionCache {
 public:
     static int installForkHandlers();
@@ -103,9 +101,9 @@ bool allowsNewRequests(uint32_t handle)
 
 // Makes sure that a forked child can use the cache and the client.
 //
-// During a fork, the forking thread holds the mutexes of both objects. Otherwise, another thread could hold a mutex at
-// that moment, and the mutex would stay locked in the child forever. The child also removes the connections that were
-// in use, because the threads that would release these connections exist only in the parent.
+// The forking thread holds the mutexes of both objects. Otherwise, a mutex could stay locked in the child forever. The
+// child also removes the connections that were in use, because the threads that would release them exist only in the
+// parent.
 int ConnectionCache::installForkHandlers()
 {
     const auto lock = [] {
@@ -130,8 +128,8 @@ int ConnectionCache::installForkHandlers()
 // thread could fork before they exist.
 static const int gForkHandlers = ConnectionCache::installForkHandlers();
 
-// Finds a connection to the peer, or opens a new one. If isRetry is true, the caller has lost a connection to this
-// peer. Then the function always opens a new connection, because the other connections to the peer may also be lost.
+// Finds a connection to the peer, or opens a new one. If isRetry is true, a connection was lost. Then always opens a
+// new one, because the others may also be lost.
 int ConnectionCache::findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
 {
     auto lock = spinThenLock(m_mutex);
@@ -165,8 +163,8 @@ int ConnectionCache::findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& pe
     return status;
 }
 
-// Finds an idle connection, and reserves it for one request. Prefers a connection that the same thread has used before.
-// This is faster, because the data of the socket are often still in the cache of the processor.
+// Reserves an idle connection for one request. Prefers a connection that the same thread has used before, because its
+// data are often still in the cache of the processor.
 ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const std::thread::id thisThread = std::this_thread::get_id();
@@ -182,9 +180,8 @@ ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO&
     return found;
 }
 
-// Lets one more request use the connection that has the fewest users. Another thread may still be opening this
-// connection. Returns null if the caller must open a new connection instead: if fewer than MAX_IN_USE connections to
-// the host are in use, or if each of them already has MAX_USERS users.
+// Lets one more request use the connection with the fewest users, which may still be opening. Returns null if fewer
+// than MAX_IN_USE connections to the host are in use, or if each of them has MAX_USERS users.
 ConnectionCache::Entry* ConnectionCache::reserveSharedConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const auto canShare = [&](const Entry& entry) {
@@ -210,8 +207,8 @@ ConnectionCache::Entry* ConnectionCache::reserveSharedConnection(const RM_IP_INF
 // Adds an entry for a new connection. Afterwards, the caller must open the connection.
 ConnectionCache::Entry& ConnectionCache::addPendingConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
-    // Release the memory of free entries at the end of the list. Free entries in front of a used entry stay in the
-    // list, because other threads have pointers to the used entries. One of these free entries can be reused below.
+    // Release the free entries at the end of the list. Free entries before a used entry must stay in the list, because
+    // other threads have pointers to the used entries.
     while (!m_entries.empty() && m_entries.back().isFree())
         m_entries.pop_back();
     const auto free = std::ranges::find_if(m_entries, &Entry::isFree);
@@ -235,9 +232,8 @@ int ConnectionCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t 
     return status;
 }
 
-// Ends the use of a connection by one request. When the last user has released the connection, the cache keeps it open
-// for later requests. But the cache closes it if a request has failed on it, or if keepsIdleConnectionsOpen() returns
-// false.
+// Ends the use of a connection by one request. After the last user, the cache keeps the connection open, unless a
+// request has failed on it, or keepsIdleConnectionsOpen() returns false.
 int ConnectionCache::release(uint32_t handle, bool hasFailed)
 {
     hasFailed |= !allowsNewRequests(handle);
@@ -293,7 +289,7 @@ bool ConnectionCache::closeLongestIdleConnection(Function mayClose)
 }
 
 // Closes idle connections until there are no more than MAX_IDLE. Also closes connections that have been idle for more
-// than a minute, but leaves one connection to each host open for the next request.
+// than a minute, but keeps one connection to each host.
 void ConnectionCache::closeSurplusIdleConnections(OobClock::time_point now)
 {
     const auto hasNewerToSameHost = [this](const Entry& entry) {
@@ -308,9 +304,8 @@ void ConnectionCache::closeSurplusIdleConnections(OobClock::time_point now)
         continue;
 }
 
-// Stops the client, which closes all connections, and makes sure that no request reuses them. Holds the mutex during
-// both steps. Otherwise, another thread could put a connection into the cache between the steps, and the cache would
-// still contain it after a restart of the client.
+// Stops the client, which closes all connections. Holds the mutex all the time, so that no other thread can put a lost
+// connection into the cache.
 int ConnectionCache::stopClientAndClearConnections()
 {
     const std::lock_guard lock(m_mutex);
@@ -324,8 +319,8 @@ int ConnectionCache::stopClientAndClearConnections()
     return RizOBTcpSockUninit();
 }
 
-// Changes the flags of the cache, and returns the previous flags. If `flags` is -1, the flags do not change. Closes all
-// idle connections if the caller requests this with OOB_CACHE_FLUSH, or if idle connections may no longer stay open.
+// Changes the flags of the cache, unless `flags` is -1. Returns the previous flags. OOB_CACHE_FLUSH closes all idle
+// connections. They are also closed if they may no longer stay open.
 int ConnectionCache::setFlags(int flags)
 {
     std::unique_lock lock(m_mutex);

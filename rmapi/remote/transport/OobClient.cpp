@@ -6,8 +6,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A connection of the client to an agent. Several threads can wait for replies on the same connection. One of these
-// threads reads the socket, and wakes each of the other threads when its reply has arrived.
+// A connection of the client to an agent. One of the threads that wait for replies reads the socket, and wakes each of
+// the other threads when its reply has arrived.
 class ClientConnection : public OobConnection {
 public:
     using OobConnection::OobConnection;
@@ -74,8 +74,8 @@ OobInstance<Client>& clientInstance()
 int ClientConnection::sendOrQueue(OobMessage& message)
 {
     std::unique_lock lock(m_mutex);
-    // The agent may have closed the connection. If a thread is waiting for a reply, it reads the socket and notices
-    // this. If there is no such thread, read the socket now, so that the request is not sent on a closed connection.
+    // The agent may have closed the connection. If no other thread is reading the socket, read it now, so that the
+    // request is not sent on a closed connection.
     if (!m_hasReader)
         writeAndReadSocket(m_poller);
     lock.unlock();
@@ -95,8 +95,8 @@ int ClientConnection::wait(OobMessage& message)
             finishExpiredMessages();
             continue;
         }
-        // Release the mutex while this thread waits for events. m_hasReader shows the other threads that they need not
-        // wait for events, too. The callback does nothing, because all events belong to the only socket of the poller.
+        // Release the mutex while this thread waits for events. m_hasReader keeps other threads from doing the same.
+        // The callback does nothing, because the poller has only one socket.
         m_hasReader = true;
         lock.unlock();
         m_poller.wait(message.deadline, [](uint64_t) {});

@@ -129,8 +129,8 @@ void OobConnection::write()
     }
 }
 
-// Returns the number of bytes that the socket accepted. Returns 0 if the socket would block, or if the connection is
-// lost. This function does not close a lost connection, because the thread that reads the socket closes it.
+// Returns the number of bytes that the socket accepted, or 0 if the socket would block or the connection is lost. The
+// thread that reads the socket closes a lost connection.
 size_t OobConnection::send(iovec* parts, size_t count)
 {
     msghdr message{};
@@ -143,7 +143,7 @@ size_t OobConnection::send(iovec* parts, size_t count)
 }
 
 // Ends the connection, and decides which status its unfinished messages will get. Ignores all errors after the first
-// one, because they can be a result of the shutdown() below. The parameter is an error number of errno.h.
+// one, because they can be a result of the shutdown() below.
 void OobConnection::handleWriteError(int error)
 {
     if (std::exchange(m_hasWriteError, true))
@@ -182,9 +182,8 @@ void OobConnection::wipeUnsentBytes()
     m_unsentBytes.clear();
 }
 
-// Allocates memory for the part of a frame that the socket may not accept at once. Returns false if there is no memory.
-// The caller must call this function before it sends the first byte of the frame. If the allocation failed later, the
-// peer would receive an incomplete frame.
+// Allocates memory for the bytes that the socket may not accept at once. Call this function before the first byte is
+// sent. After a later failure, the peer would receive an incomplete frame.
 bool OobConnection::reserveSpaceForUnsentBytes(const OobMessage& message)
 try {
     m_unsentBytes.reserve(OOB_HEADER_SIZE + message.length);
@@ -193,9 +192,8 @@ try {
     return false;
 }
 
-// Sends the bytes of a frame that the socket accepts, and copies the other bytes to m_unsentBytes. The copy is
-// necessary because the owner of the message can cancel the message, and then release its payload. Returns false if the
-// socket accepted nothing.
+// Sends a frame, and copies the bytes that the socket does not accept, because the owner can cancel the message and
+// release its payload. Returns false if the socket accepted nothing.
 bool OobConnection::startWritingFrame(OobMessage& message)
 {
     auto header = packFrameHeader({message.length, message.tag});
@@ -223,16 +221,15 @@ bool OobConnection::startWritingFrame(OobMessage& message)
 void OobConnection::read(OobPoller& poller)
 {
     constexpr int MAX_READS = 16;  // limited, so that the thread also handles its other connections
-    // When this function has read the last expected reply, it does not call recv() again, which saves time. But if no
-    // reply is expected at the beginning, it calls recv() to find out whether the agent has closed the connection.
+    // After the last expected reply, this function does not call recv() again, which saves time. If no reply was
+    // expected, recv() finds out whether the agent has closed the connection.
     const bool wasExpectingInput = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         parseReceivedFrames();
         if (wasExpectingInput && !expectsInput())
             return;
-        // parseReceivedFrames() leaves a frame in the buffer if the connection cannot accept this frame yet. So the
-        // buffer can be full. Then recv() cannot be called, and only isSocketShutDown() can notice that the connection
-        // is lost.
+        // The buffer can be full of frames that the connection cannot accept yet. Then only isSocketShutDown() can
+        // notice that the connection is lost.
         if (m_received.isFull()) {
             if (isSocketShutDown(m_socket.get()))
                 closeAndFailMessages();

@@ -1,8 +1,8 @@
 // Sends and receives frames on a TCP connection. The client and the server each derive a class from OobConnection.
 //
-// The thread that submits a frame also writes it to the socket. If the socket does not accept all bytes, another thread
-// writes the rest: the thread that waits for events of the socket, and then calls writeAndReadSocket(). On the server,
-// this is one of the server's own threads. On the client, it is one of the threads that wait for a reply.
+// The thread that submits a frame also writes it. If the socket does not accept all bytes, the thread that calls
+// writeAndReadSocket() writes the rest. This is one of the server's own threads, or a thread that waits for a reply of
+// the client.
 #pragma once
 
 #include <unistd.h>
@@ -37,9 +37,8 @@ inline OobBytes allocateOobBytes(size_t size)  // returns null if there is no me
     return {new (std::nothrow) uint8_t[size], OobWipingDeleter{size}};
 }
 
-// A request of the client or a response of the server. A request is finished when its reply has arrived, and a response
-// when it is completely sent. Both are also finished if they fail. The thread that has submitted a message owns it, and
-// must not delete it before it is finished.
+// A request of the client or a response of the server. It is finished when the reply has arrived, when the response is
+// completely sent, or after a failure. The thread that has submitted a message owns it, and must not delete it earlier.
 struct OobMessage {
     uint32_t tag;  // in a request, the client sets this number when it sends the request
     const uint8_t* payload;
@@ -99,9 +98,8 @@ protected:
     // Writes the unsent frames and reads the received bytes, until the socket would block.
     void writeAndReadSocket(OobPoller& poller);
 
-    // Called when the header of a frame has arrived. The derived class then calls startReceivingPayload() or
-    // discardPayload(), and returns true. If it cannot accept the frame yet, it returns false. Then the frame stays in
-    // the buffer, and the next call of writeAndReadSocket() calls this function again.
+    // Called when the header of a frame has arrived. The derived class calls startReceivingPayload() or
+    // discardPayload(), and returns true. After false, the next writeAndReadSocket() calls this function again.
     virtual bool acceptFrame(const OobFrameHeader& header) = 0;
     // Called when the whole payload of an accepted frame has arrived.
     virtual void handleReceivedPayload() = 0;

@@ -17,8 +17,8 @@ using namespace std::chrono_literals;
 namespace {
 
 // The server has two threads, which both wait for events of the sockets. The thread that receives a request also calls
-// the callback, because this is faster than waking another thread. While one thread is in the callback, the other
-// thread handles the sockets. The two threads never call the callback at the same time.
+// the callback, because this is faster than waking another thread. Meanwhile, the other thread handles only the
+// sockets.
 class Server : public std::enable_shared_from_this<Server> {
 public:
     int start(uint16_t port, OobServerCallback callback);
@@ -158,8 +158,8 @@ void Server::handlePollerEvent(uint64_t key)
     }
 }
 
-// Accepts one connection. If more clients are waiting, the poller reports them as a new event. In the meantime, the
-// server can remove connections that have ended. So it need not close a used connection for the next client.
+// Accepts one connection. If more clients are waiting, the poller reports them as a new event. Until then, the server
+// can remove ended connections, and need not close a used one.
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds
@@ -176,9 +176,8 @@ void Server::acceptConnection(int listener, Key key)
     m_poller.reportEventsAgain(listener, key);
 }
 
-// Makes sure that the server can accept another connection. If the server already has OOB_MAX_SERVER_CONNECTIONS
-// connections, starts to close the connection that has been idle longest. Returns false if no connection has been idle
-// for at least a second.
+// Makes sure that the server can accept another connection. If necessary, starts to close the connection that has been
+// idle longest. Returns false if none has been idle for a second.
 bool Server::ensureSpaceByClosingIdleConnection()
 {
     constexpr auto MIN_IDLE_TIME = 1s;
@@ -277,8 +276,8 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
     return OOB_OK;
 }
 
-// Calls the callback for all requests that have arrived. Both threads of the server call this function. If one of them
-// is already calling the callback, it handles all requests, and the function does nothing for the other thread.
+// Calls the callback for all requests that have arrived. Does nothing if the other thread of the server is already
+// doing this.
 void Server::runCallbacks()
 {
     std::unique_lock lock(m_mutex);
@@ -290,8 +289,8 @@ void Server::runCallbacks()
         m_connectionsWithRequests.pop_front();
         lock.unlock();
         connection->reportRequest(m_callback);
-        // If the connection had too many unfinished requests, it has left the next request in its receive buffer. The
-        // callback has just handled one request, so the connection may now be able to accept the next one.
+        // If the connection had too many unfinished requests, the next request is still in its receive buffer. The
+        // connection may now be able to accept this request.
         handleConnection(connection);
         lock.lock();
     }

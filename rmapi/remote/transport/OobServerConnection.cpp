@@ -98,9 +98,8 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
     m_isInCallback = false;
 }
 
-// The callback of the server calls this function, and the server handles no other request in the meantime. So the
-// function does not wait if the client reads slowly. If the socket does not accept the whole response at once, the
-// connection copies the rest and sends it later.
+// The server handles no other request while its callback calls this function. So do not wait for a slow client: the
+// connection copies the rest of the response, and sends it later.
 int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
 {
     OobMessage& message = *response;
@@ -135,8 +134,8 @@ OobClock::time_point OobServerConnection::getNextDeadline()
     return first;
 }
 
-// Returns true if the connection has no unfinished request and no unfinished response. If a request is incomplete or
-// has no response, it is ignored after two minutes, because clients wait only one minute for a response.
+// Returns true if the connection has no unfinished request and no unfinished response. An unfinished request is ignored
+// after two minutes, because clients wait only one minute.
 bool OobServerConnection::isIdle() const
 {
     constexpr auto LONGEST_WAIT = 2min;
@@ -152,9 +151,8 @@ OobClock::time_point OobServerConnection::getIdleStart()
     return isIdle() ? m_lastUse : OobClock::time_point::max();
 }
 
-// Closes only the direction from the server to the client, because the client may just be sending its next request.
-// Then the client notices that the server has closed the connection, connects again, and repeats the request. If the
-// server closed both directions at once, the client would get a reset, and report that the agent does not respond.
+// Closes only the direction to the client, which may just be sending its next request. Then the client connects again,
+// and repeats the request. After a complete close, it would report that the agent does not respond.
 bool OobServerConnection::startClosingIfIdle()
 {
     std::lock_guard lock(m_mutex);

@@ -13,9 +13,8 @@ public:
     enum class State { NO_REQUEST, HAS_REQUEST, CLOSED };
     State handleSocketEvent(OobPoller& poller);      // writes and reads until the socket would block
     void reportRequest(OobServerCallback callback);  // calls the callback with the oldest request
-    // Sends a response. Returns OOB_OK if the socket accepted the whole response. Returns OOB_PENDING if the socket did
-    // not accept all bytes yet. Then handleSocketEvent() sends the rest. Returns an error if the response cannot be
-    // sent.
+    // Sends a response. Returns OOB_OK if the socket accepted the whole response, OOB_PENDING if handleSocketEvent()
+    // will send the rest, or an error.
     int sendResponse(std::unique_ptr<OobMessage> response);
     // Returns the time at which handleSocketEvent() must be called even if the socket has no event. At this time, a
     // response times out, or the server must finish closing the connection (see startClosingIfIdle()).
@@ -23,8 +22,8 @@ public:
 
     // Returns the time of the last message if the connection is idle, and OobClock::time_point::max() if it is not.
     OobClock::time_point getIdleStart();
-    // Starts to close the connection, so that the server can accept another client: the connection sends nothing more,
-    // and is completely closed a second later. Returns false, and does nothing, if the connection is not idle.
+    // Starts to close an idle connection, to make space for another client. The connection sends nothing more, and is
+    // closed a second later. Returns false if it is not idle.
     bool startClosingIfIdle();
     bool isClosing();  // returns true after startClosingIfIdle() has returned true
 

@@ -53,8 +53,8 @@ int RizSockSetOpModeIPv6(int socket)
     return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
-// Makes the kernel send probes if nothing has arrived from the peer for `silence` seconds. There are `pause` seconds
-// between two probes. If the peer does not respond to any of them, the kernel ends the connection.
+// Makes the kernel send a probe after `silence` seconds without data, and then every `pause` seconds. If the peer does
+// not respond, the kernel ends the connection.
 static void enableKeepAlive(int socket, int silence, int pause, int probes)
 {
     setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
@@ -73,9 +73,9 @@ void enableShortKeepAlive(int socket)
     setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * MILLISECONDS);
 }
 
-// Does not set TCP_USER_TIMEOUT. A large value would keep the connection open for even longer. But with this value, the
-// kernel would also try to send unacknowledged data for hours. If a forked child has a copy of the socket, not even
-// close() stops these attempts. So a request could reach the agent long after its caller has given up.
+// Does not set TCP_USER_TIMEOUT. With a large value, the kernel would try to send unacknowledged data for hours, even
+// after close() if a forked child has a copy of the socket. So a request could reach the agent long after its caller
+// has given up.
 void enableLongKeepAlive(int socket)
 {
     constexpr int PAUSE = 60;        // in seconds

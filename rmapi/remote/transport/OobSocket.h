@@ -22,9 +22,8 @@ int RizSockSetOpModeIPv6(int socket);
 
 // Makes the kernel end the connection if the peer does not respond for 90 seconds, for example after a power failure.
 void enableShortKeepAlive(int socket);
-// Sends a probe each minute, because firewalls forget connections that are not used. Ends the connection only if the
-// peer has not responded for two hours. If we ended the connection earlier, an older agent would keep its end open, and
-// could then accept fewer other connections.
+// Sends a probe each minute, because firewalls forget unused connections. Ends the connection only after two hours
+// without a response. Otherwise, an older agent would keep its end open, and could accept fewer other connections.
 void enableLongKeepAlive(int socket);
 // Tells the peer that no more data will be sent. The socket can still receive data, and close() still returns at once.
 void shutDownOutput(int socket);
@@ -53,10 +52,10 @@ using OobClock = std::chrono::steady_clock;
 // OobClock::time_point::max(), returns -1, which means no limit.
 int millisecondsUntil(OobClock::time_point deadline);
 
-// Waits for events on several sockets. An event is reported with the key of its socket. The caller chooses the keys.
+// Waits for events on several sockets, and reports them with the keys that the caller has chosen.
 //
-// Several threads can wait at the same time. Each event is reported once, and to only one thread. This thread must then
-// read and write until the socket would block. If it stops earlier, it may miss later events.
+// Each event is reported to only one of the waiting threads. This thread must read and write until the socket would
+// block. Otherwise, it may miss later events.
 class OobPoller {
 public:
     OobPoller() : m_epoll(epoll_create1(EPOLL_CLOEXEC)) {}

@@ -16,9 +16,8 @@ inline std::unique_lock<std::mutex> spinThenLock(std::mutex& mutex)
     return std::unique_lock(mutex);
 }
 
-// A table with a slot for each connection. The low 16 bits of a handle are the number of the slot. The high 16 bits are
-// a number that changes with each new connection. So the handle of a closed connection does not find the next
-// connection in the same slot.
+// A table with a slot for each connection. The low 16 bits of a handle are the number of the slot. The other bits
+// change, so that an old handle does not find a new connection.
 template <typename Connection, size_t SIZE>
 class OobTable {
 public:
@@ -136,8 +135,8 @@ public:
         return OOB_OK;
     }
 
-    // Call lock() before a fork, and unlock() afterwards. They lock this object and the table of connections. If
-    // another thread held one of these two mutexes during the fork, the mutex would stay locked in the child.
+    // Call lock() before a fork, and unlock() afterwards. Otherwise, the mutex of this object or of the table could
+    // stay locked in the child.
     void lock()
     {
         m_mutex.lock();

@@ -1,9 +1,9 @@
-// Sends requests to the agents of remote hosts over TCP, and receives the replies. This is the client. The library also
-// contains a server, which receives requests and sends the replies. Agents can use this server.
+// Sends requests to the agents of remote hosts over TCP, and receives the replies. Also contains a server, which agents
+// can use.
 //
 // "OOB" in the names means "out of band": the messages do not travel through the storage network.
 //
-// A request or a reply is sent as a frame with this format. The numbers on the left are offsets and lengths in bytes:
+// A request or a reply is sent as a frame. The numbers on the left are offsets and lengths in bytes:
 //
 //    0  16  "!!!TVXOBSTART!!!"
 //   16   4  version 00 01 00 00
@@ -11,11 +11,8 @@
 //   24   4  tag, big-endian: a number that is the same in a request and its reply
 //   28      payload
 //
-// The client can have up to 256 connections, and up to 20 unfinished requests on each. The client has no threads: the
-// threads of its callers read the sockets while they wait for their replies.
-//
-// The server can have up to 30 connections. If another client connects, the server closes a connection that is not
-// being used. The server has two threads.
+// The client has no threads: the threads of its callers read the sockets while they wait for their replies. The server
+// has two threads. If it has no free connection for another client, it closes an unused connection.
 //
 // Unless a comment says otherwise, the functions return a value of OobStatus.
 #pragma once
@@ -64,8 +61,8 @@ int RizOBTcpSockInit();
 // Stops the client and closes all its connections. Unfinished requests fail with OOB_CONNECTION_LOST.
 int RizOBTcpSockUninit();
 
-// Connects to an agent. Gives up after 400 ms, or after 800 ms with IPv6. If localPort is 0, the system chooses the
-// local port. A forked child cannot use the connections of its parent: its requests fail with OOB_CONNECTION_LOST.
+// Connects to an agent, within 400 ms, or 800 ms with IPv6. If localPort is 0, the system chooses the port. A forked
+// child cannot use its parent's connections.
 int RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
 int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
 // Closes a connection. Its unfinished requests fail with OOB_CONNECTION_LOST.
@@ -92,9 +89,8 @@ public:
     OobRequest(const OobRequest&) = delete;
     OobRequest& operator=(const OobRequest&) = delete;
 
-    // Sends the request, and does not wait for the reply. Before the call, *replyLength is the size of the reply
-    // buffer. After wait(), it is the whole length of the reply, which can be larger than the buffer. Returns
-    // OOB_QUEUED or an error.
+    // Sends the request without waiting for the reply. *replyLength is the buffer size, and after wait() the whole
+    // length of the reply, which can be larger. Returns OOB_QUEUED or an error.
     int send(uint32_t handle, const void* request, uint32_t length, void* reply, uint32_t* replyLength,
              uint32_t timeoutSeconds);
     // Waits for the reply. Returns OOB_OK, OOB_TIMED_OUT if no reply arrives in time, or another error.
@@ -109,18 +105,16 @@ private:
 
 // ---- Server
 
-// The server calls this function once for each request, and never for two requests at the same time. The payload is
-// only valid during the call. The function can send the response at once or later, with the same tag and handle. If the
-// function returns OOB_NO_MEMORY, the server repeats the call up to two times.
+// The server calls this function for one request at a time. The payload is only valid during the call. The response can
+// be sent later, with the same tag and handle. After OOB_NO_MEMORY, the server repeats the call up to two times.
 using OobServerCallback = int (*)(void* payload, uint32_t length, uint32_t tag, uint32_t handle);
 
 // Starts the server for IPv4, and also for IPv6 if the host supports it.
 int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback);
 // Stops the server. Waits until the callback has returned. Responses that are not completely sent are lost.
 int RizOBTcpSockStopServer();
-// Sends a response, and does not wait for the client. If the client does not read fast enough, the function copies the
-// rest of the response, and the server sends it later. If the client has not read the whole response after
-// timeoutSeconds, the server closes the connection. Returns an error if the response cannot be sent.
+// Sends a response, and does not wait for the client. If necessary, the server sends a copy of the rest later. If the
+// client has not read the whole response after timeoutSeconds, the server closes the connection.
 int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds);
 // Finds the address of the client. The TCP port of the result is in network order.
 int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
@@ -134,23 +128,23 @@ RM_API int OOB_RizOBTcpSockInit(void);
 RM_API int OOB_RizOBTcpSockUninit(void);
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4]);
 
-// Finds an unused connection in the cache, or opens a new one. If 16 connections to this peer are already being used,
-// the caller shares one of them with other requests.
+// Finds an unused connection in the cache, or opens a new one. If 16 connections to this peer are being used, shares
+// one of them.
 //
-// If a request has failed because its connection was lost, call this function with reopen = 1 and with the old handle
-// in *handle. Then the function closes the old connection, and always opens a new one.
+// After a connection was lost, pass reopen = 1, and the old handle in *handle. Then the function closes the old
+// connection, and opens a new one.
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer);
 // Releases a connection. The cache decides whether the connection stays open for later requests.
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);
 
-// Sets the flags of the cache, and returns the old flags. If control is -1, only returns the flags. Without the flag
-// OOB_CACHE_KEEP_OPEN, each connection is closed after its use. OOB_CACHE_FLUSH closes all unused connections once.
+// Sets the flags of the cache, unless control is -1. Returns the old flags. Without OOB_CACHE_KEEP_OPEN, each
+// connection is closed after its use. OOB_CACHE_FLUSH closes all unused connections once.
 int OOB_RizOBTcpSockOpenCacheControl(int control);
 
 int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b);  // returns 1 if address and TCP port are the same
 
-// Sends a request and waits for the reply. Before the call, *replyLength is the size of the reply buffer. Afterwards,
-// it is the whole length of the reply, or 0 if the request was sent but no reply arrived.
+// Sends a request and waits for the reply. *replyLength is the buffer size, and afterwards the whole length of the
+// reply, or 0 if the request was sent but no reply arrived.
 int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME* unused, const void* request, uint32_t length, void* reply,
                         uint32_t* replyLength, uint32_t timeoutSeconds);
 
@@ -171,8 +165,8 @@ RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 //
 // The library exports these functions for other programs, and does not use them itself.
 
-// Creates a message queue with an unused key. Stores the key in *key, and the id of the queue in *queue. Also returns
-// the id. If the function fails, *queue and the result are -1.
+// Creates a message queue with an unused key. Returns the id of the queue, and also stores it in *queue. After a
+// failure, the id is -1.
 RM_API int CreateMsgQueue(int* key, int* queue);
 // Waits for a message whose type is 45. All senders must use this type. Messages of other types are discarded. Returns
 // the length of the message, or -1 if this fails.

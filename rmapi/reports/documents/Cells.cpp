@@ -34,8 +34,8 @@ void forEachFieldInView(View view, const Record& record, Document document,
         // with the fallback text, if there is one.
         if (!isShown && (document == Document::xml || !group.fallbackText))
             continue;
-        // Usually the fields belong to the record itself. Then the path is empty, and forEachRecord() visits only this
-        // record. But if group.list names a list, forEachRecord() visits each child record in this list instead.
+        // Usually the path is empty, and forEachRecord() visits only this record. Otherwise it visits each child record
+        // in group.list.
         const size_t pathLength = group.list == List::none ? 0 : 1;
         const std::span<const List> path(&group.list, pathLength);
         forEachRecord(record, path, NO_CONDITION, [&](const Record& holder) {

@@ -16,8 +16,8 @@ void SetFabricNameCSV(const Record& port, Counts& host, Counts& site)
     site.fabrics.insert(name);
 }
 
-// Adds the ports of an adapter to the counts of its host, with their fabrics, targets, virtual ports and virtual
-// machines. Also adds the fabrics and targets to the counts of the site, so that each of them counts only once there.
+// Adds the ports of an adapter, their targets and so on to the counts of its host. Fabrics and targets are also added
+// to the counts of the site, where each of them counts only once.
 static void countPortsAndTargets(const Record& adapter, Document document, Counts& host, Counts& site)
 {
     for (const Record& port : adapter.each(List::fcPorts)) {

@@ -19,8 +19,8 @@ struct Counts {
 // Adds the fabric of a port to the counts of its host and of the site.
 void SetFabricNameCSV(const Record& port, Counts& host, Counts& site);
 
-// Counts the objects of all hosts, and stores the numbers in the records of the hosts and of the site. The numbers for
-// the CSV document do not include iSCSI ports, NIC ports and iSCSI targets.
+// Stores the numbers of objects in the records of the hosts and of the site. The CSV document does not count iSCSI
+// ports, NIC ports and iSCSI targets.
 void fillInCountsOfHostsAndPorts(Record& site, Document document);
 
 }  // namespace report

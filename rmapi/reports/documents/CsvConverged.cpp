@@ -9,8 +9,8 @@ namespace report {
 
 using enum List;
 
-// Returns whether a record belongs to the first NIC function of a storage port. The CSV document does not show the
-// other NIC functions of the port. Despite its name, the type CNA_NICONLY describes any NIC function.
+// The CSV document shows only the first NIC function of a storage port. Despite its name, the type CNA_NICONLY
+// describes any NIC function.
 static bool isRecordOfFirstNicFunction(const Record& record)
 {
     return record.enclosing<CNA_NICONLY>().isFirstInList();

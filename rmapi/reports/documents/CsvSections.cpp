@@ -47,8 +47,8 @@ CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record
     CParentRow& parent = CCSVWriter::CreateParentRow(root, section.title);
     if (section.header.firstCell)
         addRowWithColumnTitles(parent, section.header);
-    // Most sections have rows for the ports of all adapters. section.scope finds the adapters of the site, and
-    // rows.path finds the ports of one adapter. All rows of an adapter come before the rows of the next adapter.
+    // section.scope usually finds the adapters, and rows.path the ports of one adapter. So all rows of an adapter are
+    // together.
     forEachRecord(site, section.scope, NO_CONDITION, [&](const Record& scopeRecord) {
         for (const CsvRows& rows : section.rows)
             forEachRecord(scopeRecord, rows.path, rows.condition,

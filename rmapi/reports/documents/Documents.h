@@ -6,8 +6,8 @@
 
 namespace report {
 
-// These functions read the data of all hosts, and write a CSV document (CreateAllCSVs) or an XML document
-// (CreateAllNodes). The document goes to standard output if fileName is null. They return
+// These functions read the data of all hosts, and write a CSV or an XML document, to standard output if fileName is
+// null. They return
 // - RM_STATUS_OK if the document has been written
 // - RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be opened
 // - RM_STATUS_ERROR_WRITING_FILE if the document could not be written completely

@@ -1,12 +1,11 @@
-// Describes the contents of a report as data. There is a table of fields for each kind of object, such as a port. A
-// field says where its value comes from, how the value is formatted, and which title it has in the CSV and XML
-// documents. A view lists the fields of a row or an element in their order. The fields can come from several tables.
+// Describes the contents of a report as data. Each kind of object, such as a port, has a table of fields. A view lists
+// the fields of a row or an element, which can come from several tables.
 //
 //     inline constexpr Field sVMEntry[] = {{"VMMemory", MEMBER(RM_VM_INFO, memory), DECIMAL}, ...};
 //     inline constexpr View VMHeader = {adapterName, portWwn, sVMEntry};
 //
-// Records identify a field by its address in memory. Therefore a table that several files use must be "inline":
-// otherwise each file would have its own copy, with different addresses.
+// Records identify a field by its address in memory. So a table that several files use must be "inline": otherwise each
+// file would have its own copy.
 #pragma once
 
 #include <algorithm>
@@ -19,8 +18,8 @@
 
 namespace report {
 
-// The bytes of an attribute, or of a member of an API record. A number can be read even if there are fewer bytes than
-// its type has: the missing bytes are then 0.
+// The bytes of an attribute, or of a member of an API record. If a number has fewer bytes than its type, the missing
+// bytes are 0.
 class Value {
 public:
     Value(const void* bytes, size_t size) : m_bytes(static_cast<const uint8_t*>(bytes), size) {}
@@ -83,8 +82,8 @@ Text formatCounter(Value value);  // the value has 64 bits
 
 inline constexpr Format TEXT = formattedBy(formatValueAsText), WWN = formattedBy(formatWwnValue),
                         IP_ADDRESS = formattedBy(formatIpAddress), DECIMAL = {"%d"};
-// Each format below begins with the pattern for printf(). The pairs after it are numbers that have a text of their own.
-// For example, ENABLED formats 0 as "Disabled", and all other numbers as "Enabled".
+// The pairs after the pattern for printf() are numbers with a text of their own: ENABLED formats 0 as "Disabled", and
+// all other numbers as "Enabled".
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};  // keep the line break: the texts of a report must not change
@@ -94,8 +93,8 @@ inline constexpr Format YES_UPPER = {"YES", {{0, "NO"}}};
 
 // ---- Fields
 
-// Says where the value of a field comes from: an attribute, or a member of a record that an API function fills. The
-// fallback is a second attribute, which is used if the first is missing. A field without a source is set by other code.
+// Where the value of a field comes from: an attribute with an optional fallback, or a member of an API record. A field
+// without a source is set by other code.
 struct Source {
     constexpr Source() = default;
     constexpr Source(RM_AttributeTag first, RM_AttributeTag fallback = {}) : tag(first), fallbackTag(fallback) {}
@@ -164,8 +163,8 @@ enum class List {
     profilePorts,
 };
 
-// Selects fields for a row or an element of a document: a whole table, one field of it, or all fields from one title to
-// another. A title that is not in the table is an error at compile time.
+// Selects fields of a table: all, one, or all from one title to another. A title that is not in the table is an error
+// at compile time.
 struct Fields {
     template <size_t N>
     constexpr Fields(const Field (&table)[N]) : fields(table)
@@ -190,9 +189,9 @@ struct Fields {
         changed.name = newName;
         return changed;
     }
-    // Returns these fields with a condition. If a record does not meet the condition, the XML document omits the
-    // fields, and the CSV document shows the fallback text in their cells. Without a fallback text, the CSV document
-    // omits the cells. This is only possible at the end of a row, because all later cells would move.
+    // Returns these fields with a condition. If a record does not meet it, the XML document omits the fields, and the
+    // CSV document shows the fallback text. Fields without a fallback text must be at the end of a row, because their
+    // cells are omitted.
     constexpr Fields when(Condition newCondition, const char* newFallbackText = nullptr) const
     {
         Fields changed = *this;

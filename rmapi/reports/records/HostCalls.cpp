@@ -30,13 +30,13 @@ ReportLog::ReportLog()
     constexpr bool FOLLOW_LAST_LINK = false;
     if (!isTracing(TRACE_DETAIL))
         return;
-    // The path must not lead through a foreign link: a symbolic link that belongs neither to root nor to the current
-    // user. Otherwise the owner of the link could make root write to another place.
+    // The path must not lead through a link of another user (neither root nor the current user), who could make root
+    // write to another place.
     const ResolvedPath path = resolvePath(getInstallDirectory() + ReportLogFileName, FOLLOW_LAST_LINK);
     if (!path.directory || path.isBehindLinkOfOtherUser)
         return;
-    // Members of the management groups can write to the install directory. They could have replaced the log by a
-    // symbolic or hard link. So the old file is removed, and O_EXCL makes sure that the log is a new file.
+    // Members of the management groups can write to this directory, and could have replaced the log by a link. So
+    // create a new file.
     unlinkat(path.directory.get(), path.name.c_str(), 0);
     Descriptor file(openat(path.directory.get(), path.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, MODE));
     if (file)
@@ -54,8 +54,8 @@ ReportLog::~ReportLog()
 
 // ---- Calls
 
-// Despite its name, this function has nothing to do with proxies. It creates host.address, with which all calls
-// identify the host. Returns false if the address or the port in the host file is not valid.
+// Creates host.address, with which all calls identify the host. Despite its name, this function has nothing to do with
+// proxies.
 bool SetProxyAddress(_HOSTINFO& host)
 {
     // Only hosts from the host files have an IP address. Calls to all other hosts need no address.
@@ -69,9 +69,7 @@ bool SetProxyAddress(_HOSTINFO& host)
     return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
 }
 
-// Returns a failure if a call must not be sent, because earlier calls to the host have timed out. There are two cases,
-// and recordPossibleTimeout() stores both of them: the same call for the same port has timed out twice, or the host
-// does not reply to any calls.
+// Returns a failure if the same call for the same port has timed out twice, or if the host does not reply to any calls.
 RM_STATUS checkEarlierTimeouts(const _HOSTINFO& host, const PortCall& portCall)
 {
     constexpr int MAX_TIMEOUTS = 2;
@@ -95,13 +93,12 @@ static bool isTimeout(RM_STATUS status)
 RM_STATUS recordPossibleTimeout(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                 std::chrono::steady_clock::time_point start)
 {
-    // After two timeouts, checkEarlierTimeouts() prevents the same call. So timedOutCalls must not contain other
-    // failures, even if they took as long as a timeout: a slow target can cause them, and the same call can still
-    // succeed for other targets of the port.
+    // Two entries in timedOutCalls prevent the same call. So do not add other slow failures: a slow target can cause
+    // them, and the call can still succeed for other targets.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
         host.timedOutCalls.push_back(portCall);
-    // After a timeout, a simple request shows whether the host still replies. Some calls report a timeout like any
-    // other failure. So mayBeTimeout() returns true for each failure that took about as long as a timeout.
+    // A simple request shows whether the host still replies. mayBeTimeout() checks the duration, because some calls
+    // report a timeout like any other failure.
     const bool needsCheck = isTimeout(status) || mayBeTimeout(status, start);
     if (needsCheck && isTimeout(RM_QueryHBA(host.address, portCall.port)))
         host.unresponsiveStatus = isTimeout(status) ? status : RM_STATUS_ERROR_OOB_TIMEOUT;

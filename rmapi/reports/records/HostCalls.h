@@ -1,5 +1,5 @@
-// Reads data from a host for a report, and writes the log of the report. All calls to hosts go through this file. If a
-// host has stopped replying, it is not called any more, because each call would delay the report until a timeout.
+// Reads data from a host for a report, and writes the log of the report. All calls to hosts go through this file, which
+// stops calling a host that does not reply.
 #pragma once
 
 #include <chrono>
@@ -31,8 +31,8 @@ extern FILE* ReportLogFp;  // null while there is no log
             LogMessage(ReportLogFp, formatText(__VA_ARGS__).c_str()); \
     } while (0)
 
-// These formats for reportTrace() print at most 30 or 29 characters of a host name. Both lengths exist only because the
-// existing lines of the log must not change. New lines can use either of them.
+// These formats print the beginning of a host name. There are two lengths only because the existing lines of the log
+// must not change.
 //
 //     reportTrace("GetPortDetails(): for host " SHORTER_HOST_NAME, host.hostName.c_str());
 #define SHORT_HOST_NAME "%.30s"
@@ -42,18 +42,15 @@ std::string getInstallDirectory();  // ends with "/"
 
 // ---- Calls
 
-// Calls to a remote host use host.address to identify the host. This function creates host.address from the IP address
-// and the TCP port in the host file. Returns false if the IP address or the port is not valid. Returns true, and leaves
-// host.address unchanged, if the host has no IP address.
+// Creates host.address, which calls to a remote host need, from the host's entry in the host file. Returns false if
+// this entry is not valid. Does nothing if the host has no IP address.
 bool SetProxyAddress(_HOSTINFO& host);
 
-// Must be called before each call to a host. Returns RM_STATUS_OK if the host is expected to reply to the call. Returns
-// the status of a timeout if the host has stopped replying, or if the same call for the same port has already timed out
-// twice.
+// Must be called before each call to a host. Returns the status of a timeout if the host does not reply, or if the same
+// call has timed out twice for this port.
 RM_STATUS checkEarlierTimeouts(const _HOSTINFO& host, const PortCall& portCall);
-// Must be called after each call to a host, with the status of this call and the time when it started. If the call may
-// have timed out, checks whether the host still replies to a simple request, and stores the result in the host. Returns
-// the status of the call unchanged, so that callHost() can return it.
+// Must be called after each call to a host, with the status and the start time of this call. After a possible timeout,
+// stores in the host whether it still replies. Returns the same status.
 RM_STATUS recordPossibleTimeout(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                 std::chrono::steady_clock::time_point start);
 
@@ -89,8 +86,8 @@ inline constexpr uint32_t ONE_ENTRY_AT_FIRST = 1;
 template <typename Head, typename Entry = std::remove_extent_t<decltype(Head::entries)>>
 class ListReply {
 public:
-    // Runs call(list). If the call reports that the list is too small, enlarges the list and runs the call a second
-    // time. Some API functions report this with an unusual status, which the caller must pass as otherTooSmallStatus.
+    // Runs call(list), and runs it again if the list was too small. Some API functions report this with an unusual
+    // status, which the caller must pass as otherTooSmallStatus.
     template <typename Call>
     ListReply(uint32_t capacity, const Call& call, RM_STATUS otherTooSmallStatus = RM_STATUS_ERROR_MORE_DATA)
         : m_list(capacity)

@@ -1,13 +1,12 @@
-// Defines the records of hosts, adapters and ports. Like all records, they contain the texts that a report shows. They
-// also contain data that is needed to read these texts from the hosts, such as the names of the ports. The records form
-// a tree:
+// The records of hosts, adapters and ports. They contain the texts of a report, and data that is needed to read these
+// texts. The records form a tree:
 //
 //     site - hosts - adapters - fcPorts    - nicFunctions (of FCoE ports)
 //                             - iscsiPorts - logicalHbas, nicFunctions
 //                             - nicPorts
 //
-// An adapter record has only one kind of ports. Quostin adapters are the exception: they are Fibre Channel adapters
-// that also have NIC ports, so their records have fcPorts and nicPorts. Families.h describes all families of adapters.
+// An adapter record has only one kind of ports, except for Quostin adapters, which have fcPorts and nicPorts.
+// Families.h describes all families of adapters.
 #pragma once
 
 #include <array>
@@ -57,8 +56,8 @@ struct _HOSTINFO : Record {
     bool serverAttributesRead = false;
 
     HBA_NAME address{};
-    // RM_STATUS_OK as long as the host replies. If the host stops replying, this is the status of the call that has
-    // timed out. Then all further calls for remote ports return this status at once, without calling the host.
+    // RM_STATUS_OK as long as the host replies, and then the status of the timeout. Further calls for remote ports
+    // return this status at once.
     RM_STATUS unresponsiveStatus = RM_STATUS_OK;
     std::vector<PortCall> timedOutCalls;  // if a call has timed out twice, it is in the list twice
 };

@@ -21,15 +21,14 @@ public:
 
     // ---- Texts
 
-    // Returns the text of a field. If this record has no text for the field, returns the text of the nearest parent
-    // that has one. So get() returns the name of the host even if it is called for a LUN. Returns an empty text if no
-    // parent has a text for the field.
+    // Returns the text of a field, from this record or from the nearest parent that has one. So a LUN also has the name
+    // of its host. The text can be empty.
     const std::string& get(const Field& field) const;
     const std::string& get(const Fields& field) const { return get(field.fields.front()); }
     void set(const Fields& fields, std::string_view text);  // sets all fields to the same text
 
-    // These functions set each field from its source in an attribute block or in a record of the API. A field keeps its
-    // text if the source does not contain a value for it.
+    // These functions set each field from its source in an attribute block or in an API record. Fields without a value
+    // keep their texts.
     void fillFromAttributes(const Fields& fields, const AttributeReader& block);
     void fillFromBytes(const Fields& fields, Value record);
     template <typename Struct>
@@ -50,9 +49,8 @@ public:
     // Adds a child record that contains only a label and a text.
     void addLabelledRecord(List list, std::string_view newLabel, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
-    // Removes all records of a list for which mustRemove() returns true. Calls mustRemove() in the order of the list.
-    // It must return false for the first record. If the first record were removed, isFirstInList() would return false
-    // for all remaining records.
+    // Removes the records for which mustRemove() returns true, in the order of the list. The first record must stay.
+    // Otherwise isFirstInList() would always return false.
     template <typename Kind, typename Function>
     void removeIf(List list, Function mustRemove)
     {

@@ -59,8 +59,7 @@ int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t siz
     return 0;
 }
 
-// Parses a text, and stores the result in `name`. The text is a WWN with 8 pairs of digits, or a MAC address with 6
-// pairs. Returns 0, or 1 if the text is not valid.
+// Parses a WWN with 8 pairs of digits, or a MAC address with 6 pairs. Returns 0, or 1 if the text is not valid.
 int CreateHBAName(HBA_NAME& name, const char* text)
 {
     name = {};

@@ -21,8 +21,8 @@ std::string formatNameAsMac(const HBA_NAME& name);
 // Like formatHexPairs(), but writes to the buffer `text` of `size` bytes. Returns 0, or -1 if the buffer is null or has
 // fewer than three bytes for each pair.
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator);
-// Converts a text to a name. The text is a MAC address such as "02-D0-F0-51-00-10", or eight pairs of digits with ":"
-// or blanks between them. Returns 0. If the text has a different form, returns 1, and all bytes of the name are 0.
+// Parses a MAC address such as "02-D0-F0-51-00-10", or a WWN with ":" or blanks between its pairs of digits. Returns 0.
+// If the text is not valid, returns 1 and a name of zeros.
 int CreateHBAName(HBA_NAME& name, const char* text);
 
 // Formats one or more speeds, which are bits of the HBA API, such as "8 16 Gbit/sec".
@@ -45,8 +45,8 @@ int CreateBitmap(std::string& text, uint32_t bits);
 // Replaces all characters except for printable ASCII by blanks. Returns the length of the text.
 size_t RemoveJunkCharacters(std::string& text);
 
-// These functions copy a text, or format a number, to a buffer of the caller. CharFromWChar() copies at most maxLength
-// characters, and then a terminating zero. Despite their names, the functions do not use wide characters (wchar_t).
+// These functions write a text or a number to a buffer of the caller, which needs space for a terminating zero. Despite
+// their names, the functions do not use wchar_t.
 void setValueFromChar(const char* from, char* to);
 void CharFromWChar(const char* from, char* to, size_t maxLength);
 char* IntToWChar(int32_t number, char (&text)[12]);

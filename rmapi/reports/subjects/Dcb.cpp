@@ -56,8 +56,7 @@ void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& ho
         return;
     }
     cee.fillFrom(CNA_CEEINFO, *params);
-    // Only ports that also carry FCoE or iSCSI have a priority for storage. A Quostin adapter has Fibre Channel ports
-    // and NIC ports. Only its NIC ports have DCB settings, and they carry no storage.
+    // Only ports that also carry FCoE or iSCSI have a priority for storage. The NIC ports of a Quostin adapter do not.
     if (!adapter.nicOnlyAdapter && !adapter.quostinAdapter)
         cee.fillFrom(STORAGE_PRIORITY, *params);
     addPriorityGroups(cee, params->pgOperational);
@@ -88,8 +87,7 @@ void HBA_INFOGetFIPDetails(_FCPORT& port, _HOSTINFO& host)
     // The memory of a list with one entry
     alignas(RM_FCF_CONNECT_LIST) uint8_t buffer[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(buffer);
-    // This list contains the forwarder. If the list cannot be read, the report shows NA for all values, although params
-    // may contain some of them. This must stay so, because the texts of a report must not change.
+    // If the list cannot be read, the report shows NA even for values in params. The texts of a report must not change.
     if (callHost(host, RM_CNA_FCOE_GetFCFConnectList, port.name, list) != RM_STATUS_OK)
         return;
     port.fillFrom(FORWARDER, list->entries[0]);

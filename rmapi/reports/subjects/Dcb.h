@@ -13,8 +13,8 @@ inline constexpr Format DCBX_MODE = {"DCB", {{0, "CIN"}}};
 inline constexpr Field CNA_CEEINFO[] = {
     {"DCBXState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState), ENABLED},
     {"DCBXMode", MEMBER(RM_CEE_PARAMS, dcbx.DCBXMode), DCBX_MODE},
-    // The column DCBXMode of the CSV document shows this field. Despite the title, its text depends on the state, and
-    // not on the mode. This must stay so, because the texts of a report must not change.
+    // Shown in the column DCBXMode of the CSV document, although the text depends on the state. The texts of a report
+    // must not change.
     {"DCBXModeByState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState), DCBX_MODE},
     {"LLDPTxState", MEMBER(RM_CEE_PARAMS, lldp.TxState), ENABLED},
     {"LLDPRxState", MEMBER(RM_CEE_PARAMS, lldp.RxState), ENABLED},

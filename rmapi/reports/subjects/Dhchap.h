@@ -10,9 +10,7 @@ Text formatDiffieHellmanGroups(Value value);  // the value is _RM_DHCHAP_CONFIG_
 
 inline constexpr Format ENABLED_LOWER_CASE = {"enabled", {{0, "disabled"}}};
 
-// The columns are the members of Field (see Fields.h): the title, the source of the value, its format, and the name in
-// the XML document if it is not the title. In a format, the first text is for all numbers that have no text of their
-// own.
+// For the columns, see Field in Fields.h. In a format, the first text is the default for all other numbers.
 inline constexpr Field sAuth[] = {
     {"TargetWWN"},
     {"Mode",
@@ -38,19 +36,17 @@ inline constexpr Field AUTHENTICATION_STATE[] = {
 
 inline constexpr View DCHAPHeader = {adapterName, portWwn, sAuth, AUTHENTICATION_STATE};
 
-// Adds a record with the settings for the authentication between the port and the remote port `entity`. The only
-// supported entity is the fabric, whose name consists of bytes 0xFF. If the port has no settings, the record contains
-// the default settings.
+// Adds a record with the settings for the authentication between the port and the remote port `entity`, or with the
+// defaults if there are none. The only supported entity is the fabric, whose name consists of bytes 0xFF.
 //
 // Returns
-// - RM_STATUS_OK if the record contains the settings or the defaults,
+// - RM_STATUS_OK if the record was added,
 // - DHCHAP_STATUS_NOT_OFFERED if the port does not support DH-CHAP, or if the entity is not the fabric,
 // - the status of the call that failed.
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host);
 
-// Reads from the features of the driver whether the port supports DH-CHAP. hasUnknownFeature receives whether the
-// driver has another feature, whose meaning is not known. Returns DHCHAP_STATUS_NOT_OFFERED if the driver does not
-// report its features.
+// Reads from the features of the driver whether the port supports DH-CHAP, and whether there is an unknown feature.
+// Returns DHCHAP_STATUS_NOT_OFFERED if the driver does not report its features.
 RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supportsDhchap, bool& hasUnknownFeature);
 // Reads the settings for the authentication between the port and the entity, with the function that the adapter
 // supports.

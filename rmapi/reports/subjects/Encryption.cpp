@@ -32,9 +32,8 @@ static std::string readTextFromEncryptionLibrary(RM_STATUS (*call)(HBA_NAME, HBA
     return Value(text, sizeof text).text();
 }
 
-// Runs a function that reads a list from the encryption library, for example the names of all encrypted LUNs. Some of
-// these functions fill C arrays of char. A std::vector cannot contain C arrays, so `entries` then contains std::arrays
-// of the same size.
+// Runs a function that reads a list from the encryption library. If this function fills C arrays, which a std::vector
+// cannot contain, `entries` must contain std::arrays of the same size.
 template <typename Entry, typename ApiEntry>
 static void readListFromEncryptionLibrary(RM_STATUS (*call)(HBA_NAME, HBA_NAME, int32_t*, ApiEntry*),
                                           std::vector<Entry>& entries)
@@ -64,10 +63,9 @@ static std::string makeFileNameFromHostName(std::string hostName, const char* en
 
 void GetHostEncryptionData(_HOSTINFO& host)
 {
-    // A program can only read the encryption library of its own host. So the records of all hosts, also of remote
-    // hosts, contain the data of the local library.
+    // Only the local encryption library can be read. So the records of remote hosts contain its data, too.
     //
-    // The encryption library has a single status, which all its callers share. So only one thread at a time may use it.
+    // All callers of the library share a single status, so only one thread at a time may use it.
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> libraryMutex;
     const std::lock_guard lock(libraryMutex.get());
     EncryptionData& data = host.encryption;

@@ -22,8 +22,8 @@ struct _DRV_TVXSEC_CYPHER_TYPE {
 size_t decode_cipher(const _DRV_TVXSEC_CYPHER_TYPE& cipher, std::string& text);
 size_t gen_string(int major, int minor, std::string& text);
 
-// Reads all data of the encryption library, and stores it in the host. The library also writes two files to the working
-// directory: HOST_keymgr.txt and HOST_policy.txt, where HOST is the name of the host.
+// Stores all data of the encryption library in the host. The library also writes two files to the working directory:
+// HOST_keymgr.txt and HOST_policy.txt.
 void GetHostEncryptionData(_HOSTINFO& host);
 
 }  // namespace report

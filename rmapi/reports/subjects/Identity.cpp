@@ -145,8 +145,8 @@ RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
     const Port* function = adapter.first<Port>(adapter.iscsiAdapter ? List::iscsiPorts : List::nicPorts);
     if (!fcPort && !function)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // The Fibre Channel ports and the NIC functions of a Quostin adapter have different drivers and boot code. So a
-    // second call reads the attributes of a Fibre Channel port, and the status of this call is returned.
+    // The Fibre Channel ports and the NIC functions of a Quostin adapter have different drivers and boot code, so a
+    // second call is necessary.
     const RM_STATUS status = HBAINFO_GetHBAAttributes((function ? function : fcPort)->name, adapter, host);
     return adapter.quostinAdapter && fcPort ? HBAINFO_GetFCHBAAttributes(fcPort->name, adapter, host) : status;
 }

@@ -270,9 +270,8 @@ inline constexpr View IscsiFirmware = {
 // Returns the model name for the type of an adapter, or nothing if the type is unknown.
 std::optional<std::string> findAdapterTypeName(uint32_t adapterType);
 
-// Reads the attributes of an adapter through its first port. Uses both functions below for a Quostin adapter, whose
-// Fibre Channel ports and NIC functions have different drivers. Returns RM_STATUS_ERROR_INVALID_ARG if the adapter has
-// no ports.
+// Reads the attributes of an adapter through its first port, or for a Quostin adapter, with both functions below.
+// Returns RM_STATUS_ERROR_INVALID_ARG if the adapter has no ports.
 RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host);
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host);
 RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host);

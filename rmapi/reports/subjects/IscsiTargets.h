@@ -1,5 +1,5 @@
-// Reads the targets of a logical HBA, with their portals, sessions and LUNs. A logical HBA is an iSCSI initiator. A
-// port of a converged adapter can have several of them, and each has its own targets.
+// Reads the targets of a logical HBA, with their portals, sessions and LUNs. A logical HBA is one of several iSCSI
+// initiators of a port.
 #pragma once
 
 #include "RmIscsi.h"

@@ -8,8 +8,8 @@ namespace report {
 
 // ---- Vital product data
 
-// Returns the title of a VPD entry for its keyword. The keyword of the product name consists of two bytes 0x82. All
-// other keywords are two letters or digits, which the PCI standard defines.
+// Returns the title of a VPD entry. The keyword of the product name consists of two bytes 0x82. The PCI standard
+// defines all other keywords.
 static std::string getTitleOfVpdKeyword(std::string keyword)
 {
     static constexpr std::pair<std::string_view, const char*> NAMES[] = {

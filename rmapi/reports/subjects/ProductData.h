@@ -8,8 +8,8 @@ namespace report {
 
 // ---- Vital product data
 
-// The CSV document always has these titles. But it shows the values in the order in which the adapter stores them, so a
-// value can be below a wrong title. This must stay so, because the texts of a report must not change.
+// The CSV document shows the values in the order of the adapter, so a value can be below a wrong title. The texts of a
+// report must not change.
 inline constexpr Field VPD_TITLES[] = {{"ProductName"}, {"PN"}, {"SN"}, {"V0"}, {"V1"}, {"V2"}, {"V4"}};
 inline constexpr View VPDHeader = {adapterName, portWwn, VPD_TITLES};
 inline constexpr Fields vpdValues = Fields(LABELLED).repeatedForEach(List::vpdEntries);

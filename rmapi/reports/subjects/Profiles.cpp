@@ -14,9 +14,8 @@ static List getPortListId(const sAdapter& adapter)
     return adapter.iscsiAdapter ? List::iscsiPorts : List::nicPorts;
 }
 
-// Returns the names of the first ports of a converged adapter, up to the given number. If the adapter has only NIC
-// functions, the result contains only the first function of physical port 0, but all functions of the other ports. The
-// reason for this difference is not known.
+// Returns the names of the first ports of a converged adapter. If it has only NIC functions, all functions of physical
+// port 0 except for the first are missing, for an unknown reason.
 static std::vector<HBA_NAME> listPortNames(const sAdapter& adapter, size_t maxCount)
 {
     std::vector<HBA_NAME> names;

@@ -1,5 +1,5 @@
-// Reads the PCI registers of a port. They start with the standard header of 64 bytes. The meaning of the registers
-// after this header depends on the adapter. There are five layouts: 1 to 3 for PCI-X, 4 and 5 for PCI Express.
+// Reads the PCI registers of a port. After the standard header of 64 bytes, there are five layouts: 1 to 3 for PCI-X, 4
+// and 5 for PCI Express.
 #pragma once
 
 #include "RmDiag.h"

@@ -25,8 +25,8 @@ static double calculateMegabytes(uint64_t lastBlock, uint32_t blockLength)
 // Formats the size of a LUN from the result of SCSI commands. All numbers of this record are big-endian.
 std::string formatLunSizeWithUnit(const LunCapacity& capacity)
 {
-    // If the number of the last block does not fit into 32 bits, lastBlock has its largest value, and lastBlock64
-    // contains the number. lastBlock64 comes from a second SCSI command, and is 0 if this command has failed.
+    // If the number of the last block does not fit into lastBlock, a second SCSI command reads lastBlock64. It is 0 if
+    // this command has failed.
     const bool isLarge = capacity.lastBlock == UINT32_MAX;
     if (isLarge && capacity.lastBlock64 == 0)
         return NA;
@@ -73,8 +73,8 @@ struct TargetConnection {
     _HOSTINFO& host;
     HBA_NAME port, target;
 
-    // Runs a function of RmScsi.h that sends a SCSI command. If the command fails, sends it a second time, because a
-    // target can reject the first command after a reset. Returns whether the command succeeded.
+    // Runs a function of RmScsi.h that sends a SCSI command. Tries this twice, because a target can reject the first
+    // command after a reset.
     template <typename Call, typename... Arguments>
     bool sendCommand(Call call, std::vector<uint8_t>& response, Arguments... lun) const
     {

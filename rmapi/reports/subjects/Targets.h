@@ -39,9 +39,8 @@ inline constexpr Field sLoopMapEntry[] = {
      {"Unknown", {{RM_LOOPMAP_THIS_PORT, "Local Adapter"}, {RM_LOOPMAP_OTHER_PORT, "Not Local Adapter"}}}},
 };
 
-// These functions format the size of a LUN with a unit, such as "1.00 GB". The first function uses the replies to SCSI
-// commands, and returns NA if the size is unknown. The second function uses attributes of the LUN. The functions change
-// from one unit to the next at slightly different sizes.
+// These functions format the size of a LUN, such as "1.00 GB", from the replies to SCSI commands (NA if the size is
+// unknown) or from attributes. They change to the next unit at slightly different sizes.
 std::string formatLunSizeWithUnit(const LunCapacity& capacity);
 std::string formatCapacity(uint64_t lastBlock, uint32_t blockLength);
 

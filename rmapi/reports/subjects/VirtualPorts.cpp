@@ -5,8 +5,8 @@
 
 namespace report {
 
-// Some agents send 4 bytes for each character, others send 1 byte. So a group of 4 bytes contains either one character
-// and three zeros, or up to four characters. The text ends with a group of zeros.
+// Some agents send 4 bytes for each character, others 1 byte. So a group of 4 bytes contains one to four characters. A
+// group of zeros ends the text.
 Text formatTextWith1Or4ByteCharacters(Value value)
 {
     std::string text;

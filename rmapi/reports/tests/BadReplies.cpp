@@ -3,8 +3,8 @@
 #include "simulation/testing/ConvergedNames.h"
 
 namespace {
-// The parts of a report that show data from the replies to a request: sections of the CSV document, and elements of the
-// XML document. An element is given by the end of its path. These forms have a special meaning:
+// The sections (CSV) and elements (XML) that show data from the replies to a request. An element is given by the end of
+// its path. Special forms:
 // - "NAME*": the element and all elements inside it
 // - "*": all parts of the document
 // - "!NAME" before "*": all parts except for this section
@@ -140,11 +140,8 @@ static Parts readPartsOfDocument(Format format, const std::string& file)
     return format == CSV ? splitIntoSections(readFileContent(file)) : splitIntoElements(readFileContent(file));
 }
 
-// Returns whether the name selects the part of the document with this key (see RequestUse). For example, these names
-// select the part with the key "/Hosts/Host/Adapter/Port/":
-// - "Port" and "Adapter/Port", because the key ends with them
-// - "Host*", because this element is inside "Host"
-// - "*", which selects all parts
+// Returns whether the name selects the part with this key (see RequestUse). For example, "Port", "Adapter/Port",
+// "Host*" and "*" select "/Hosts/Host/Adapter/Port/".
 static bool isPartSelected(const std::string& key, const std::string& name)
 {
     if (!name.ends_with('*'))

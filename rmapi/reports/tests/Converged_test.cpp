@@ -50,8 +50,8 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     // simulation/scenarios describe them.
     const Document csv = createReport(CSV), xml = createReport(XML);
 
-    // The CSV document of any host begins with the same 23 sections. The other sections are only there because this
-    // host has converged adapters. Two of them (SECOND_...) have the same title as one of the first 23.
+    // The CSV document of any host begins with the same 23 sections. The others are only there because this host has
+    // converged adapters.
     constexpr int USUAL_SECTIONS = 23;
     const Texts sections = csv.sections();
     EXPECT_THAT(Texts(sections.begin() + USUAL_SECTIONS, sections.end()),
@@ -60,9 +60,8 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
                             SECOND_TRANSCEIVER_DATA, "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC",
                             "VirtualFunctionList", "PHYData", SECOND_QEV, "ProfileManagement"));
 
-    // The host has four adapters: an adapter with FCoE and iSCSI functions (KZ10102), a Quostin adapter (KZ16204), an
-    // adapter that has only NIC functions (KZ14102), and an iSCSI adapter (KZ10103). The XML document has five elements
-    // for them, because it shows the FCoE and the iSCSI functions of KZ10102 in separate elements.
+    // KZ10102 has FCoE and iSCSI functions, and so two elements. KZ16204 is a Quostin adapter, KZ14102 has only NIC
+    // functions, and KZ10103 is an iSCSI adapter.
     ASSERT_THAT(xml.findCells("/Adapter", {"Name"}),
                 ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
     const std::string adapter = "Hosts/Host/Adapter", ofEachAdapter = "BootCodeVersion AdapterInformation ";
@@ -91,9 +90,8 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     EXPECT_EQ(listChildren(xml, port, ISCSI_PORT),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
-    // The report contains the numbers of adapters, ports and targets. KZ10102 counts as one adapter, although it has
-    // two elements. The CSV document counts only the FCoE port, the two Fibre Channel ports and their targets. The XML
-    // document also counts two iSCSI ports with their targets, and three NIC ports.
+    // KZ10102 counts as one adapter, although it has two elements. The CSV document counts only Fibre Channel and FCoE
+    // ports and their targets. The XML document also counts iSCSI ports with their targets, and NIC ports.
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
     EXPECT_THAT(csv.findItems("DiscoveryInformation row").at(0).listFrom("NumberOfHosts"),
                 ElementsAre("NumberOfHosts=1", "NumberOfFabrics=1", "NumberOfAdapters=4", "NumberOfAdapterPorts=3",
@@ -142,17 +140,16 @@ TEST_F(ReportOfConverged, ShowsDcbFeaturesAccordingToAdapterFamily)
 
 TEST_F(ReportOfConverged, ShowsIscsiLoginsAndSameValuesInBothDocuments)
 {
-    // At first, only the iSCSI port of the adapter KZ10102 has logged in to a target. Now the adapter KZ10103 logs in
-    // to the same target, through its second logical HBA. The login uses the default options.
+    // At first, only KZ10102 has logged in to a target. Now KZ10103 logs in to the same target, through its second
+    // logical HBA.
     const RM_IP_INFO portal = parseIp("192.168.20.50", 3260);
     ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE_TARGET, &portal, nullptr, nullptr),
               RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_TargetLogin(host, SECOND_LOGICAL_HBA, DATABASE_TARGET, 0, nullptr, nullptr, nullptr),
               RM_STATUS_OK);
 
-    // The XML document contains all three logical HBAs: one of KZ10102, and two of KZ10103. It also contains the
-    // sessions of both adapters. Each portal has its tag, its address and its port. These values come from the files
-    // converged.tree and converged_site.tree in simulation/scenarios. "five" is the name of the remote host.
+    // One logical HBA belongs to KZ10102, and two to KZ10103. The expected values come from converged.tree and
+    // converged_site.tree in simulation/scenarios. "five" is the name of the remote host.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(xml.findCells("/LogicalHBA"), ElementsAre(INITIATOR, INITIATOR, INITIATOR + "-b"));
     EXPECT_THAT(
@@ -171,9 +168,8 @@ TEST_F(ReportOfConverged, ShowsIscsiLoginsAndSameValuesInBothDocuments)
     // The target of the new login is the fifth target in the report.
     EXPECT_THAT(xml.findCells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
-    // Now compare the two documents. Each pair consists of a section of the CSV document and an element of the XML
-    // document. Both describe the same objects in the same order. If a column of the section has the same title as an
-    // attribute of the element, both must have the same text.
+    // Each pair consists of a section (CSV) and an element (XML), which describe the same objects in the same order.
+    // Columns and attributes with the same title must have the same text.
     const struct {
         const char* section;
         const char* element;
@@ -232,8 +228,8 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"))
         << "the report must contain the FCoE function, the iSCSI function, and two NIC functions";
 
-    // Now all functions report that they are on the physical port 0: the order "tag" replaces the value of an attribute
-    // in all replies. CnaHbaAttr559 is the attribute with the number of the physical port.
+    // Now all functions report that they are on the physical port 0: the order "tag" replaces the value of this
+    // attribute in all replies.
     constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;
     agent.sendOrder("tag " + std::to_string(PHYSICAL_PORT_NUMBER) + "=0");
 
@@ -355,12 +351,10 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 {
-    // Nearly all expected values are in the descriptions of the simulated adapters: converged_site.tree and the files
-    // that it includes, in simulation/scenarios.
+    // Nearly all expected values are in converged_site.tree and the files that it includes, in simulation/scenarios.
     //
-    // The simulated adapters do not have the attributes in this table, so the agent adds them to all attribute blocks.
-    // Each text consists of "t" and the number of its tag. The other attributes are flags: the tags 840 and 841 say
-    // whether the port and its link partner negotiate their speed automatically.
+    // The simulated adapters do not have the attributes in this table, so the agent adds them to its replies. "t528" is
+    // the text with tag 528. The tags 840 and 841 are flags for the automatic negotiation of the speed.
     const std::pair<RM_AttributeTag, const char*> attributes[] = {
         {OperationalName, "t528"}, {SpFwVersion, "t563"}, {SpFwName, "t564"},    {UlpFwVersion, "t565"},
         {UlpFwName, "t566"},       {VNTagState, "1"},     {CnaPortStat840, "1"}, {CnaPortStat841, "0"},
@@ -388,9 +382,9 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
                             "ULPFwVersion=t565"));
     EXPECT_THAT(csv.findCells("Firmware row").at(0), testing::EndsWith(":00|10.6.228.0|t528|t564|t563|t566|t565"));
 
-    // Only the iSCSI adapters and the adapter with only NIC functions have an element for the firmware of the whole
-    // adapter. The versions of an iSCSI adapter are: active firmware, firmware on flash, boot code, boot BIOS. The
-    // versions of the other adapter are: firmware on flash, active firmware, boot BIOS, boot code.
+    // Only iSCSI adapters and adapters with only NIC functions have this element. The order of the versions is:
+    // - iSCSI adapters: active firmware, firmware on flash, boot code, boot BIOS
+    // - NIC adapter: firmware on flash, active firmware, boot BIOS, boot code
     const std::string iscsi = "t528|10.6.228.0|2.0.281.768|10.6.210.1";
     EXPECT_THAT(xml.findCells("/Adapter/Firmware"),
                 ElementsAre(iscsi, "11.4.204.20|t528|10.6.210.1|2.0.281.768", iscsi));
@@ -448,9 +442,8 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 
 TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
 {
-    // The aliases of the initiator and of a target contain characters with a meaning in CSV or XML, a control character
-    // (\x01), and a byte that is not valid UTF-8 (\xE9). The library sets the first alias. An order to the agent sets
-    // the second alias.
+    // Both aliases contain characters with a meaning in CSV or XML, a control character (\x01), and a byte that is not
+    // valid UTF-8 (\xE9).
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
     ASSERT_EQ(RM_iSCSI_GetInitiatorProperties(host, ISCSI_FUNCTION, &properties, &options), RM_STATUS_OK);
@@ -468,9 +461,8 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
                                 "InitiatorSecret=initiator-secret", "TargetSecret=the-target-secret"})
         agent.sendOrder(setOfHba + "InitiatorLoginOptions/Authentication/" + setting);
 
-    // The CSV document contains the aliases up to a line break, with all bytes unchanged. The XML document omits the
-    // quotes, the characters < and &, and \x01. It contains "?" in place of \xE9, and a blank in place of the line
-    // break.
+    // The CSV document contains the aliases unchanged, up to a line break. The XML document omits quotes, < & and \x01,
+    // and replaces \xE9 by "?", and the line break by a blank.
     const Document csv = createReport(CSV), xml = createReport(XML);
     const Texts titles = {"AuthMethod", "ImmediateData", "InitiatorAlias", "InitiatorCHAPName", "TargetCHAPName"};
     EXPECT_EQ(csv.findCells("InitiatorLoginDetails row", titles).at(0),
@@ -484,8 +476,8 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
 
 TEST_F(ReportOfConverged, ShowsChangedSettings)
 {
-    // The bandwidth of the priority groups is changed. The port must not be willing to accept other values from its
-    // link partner. Otherwise, the port would use the values of the link partner instead of the new values.
+    // The bandwidth of the priority groups is changed. A port that is willing to accept the values of its link partner
+    // would not use the new values.
     const uint32_t bandwidthShares[8] = {10, 70, 20};
     ASSERT_EQ(RM_CNA_SetPGBandwidth(host, FCOE_FUNCTION, bandwidthShares), RM_STATUS_OK);
     RM_CEE_PARAMS cee{};

@@ -12,8 +12,8 @@ TEST_F(ReportOfEncryption, HasValidDocumentsAndFileNamesDespiteUnusualHostName)
     const std::string name = "../a,\"<&\x01\xE9\nb", nameInFiles = ".._a,\"<&\x01\xE9\nb";
     ASSERT_EQ(sethostname(name.data(), name.size()), 0);
 
-    // The encryption library is faulty: its texts have no terminating zero, and it reports 1000 entries more than each
-    // list has. If the report read the missing entries, it would read beyond the list, and this test would crash.
+    // The encryption library is faulty: its texts have no terminating zero, and it reports 1000 entries too many.
+    // Reading the missing entries would crash this test.
     ASSERT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
     seal::State& library = seal::getStateOfInstalledLibrary();
     library.parameters = "the parameters";
@@ -33,12 +33,10 @@ TEST_F(ReportOfEncryption, HasValidDocumentsAndFileNamesDespiteUnusualHostName)
     EXPECT_EQ(folder.read("work/" + nameInFiles + "_keymgr.txt"), "the parameters");
     EXPECT_EQ(folder.read("work/" + nameInFiles + "_policy.txt"), "the policy");
 
-    // Both documents are valid. The CSV document contains the name up to the line break. The XML document omits the
-    // quote, the characters < and &, and \x01. It contains "?" in place of \xE9, and a blank in place of the line
-    // break.
+    // The CSV document contains the name up to the line break. The XML document omits the quote, < & and \x01, and
+    // replaces \xE9 by "?", and the line break by a blank.
     //
-    // The field HostId contains the text with which the encryption library describes itself. This text fills its whole
-    // buffer.
+    // HostId is the text with which the encryption library describes itself. It fills its whole buffer.
     std::string libraryText = "Simulated encryption";
     libraryText.resize(RM_RIZSEC_INFO_TEXT_SIZE - 1, 'x');
     EXPECT_THAT(Document(CSV, folder.path("csv")).findCells("HostInformation row", {"HostName", "HostId"}),

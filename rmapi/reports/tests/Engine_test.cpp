@@ -26,10 +26,8 @@ protected:
 
 TEST_F(ReportEngine, ListsHostsOfFilesOnceAndProtectsLogAndPassword)
 {
-    // This test creates a report with the hosts of both host files. Then it checks the order of the hosts, the log of
-    // the report, and the values of the CIM host that the library has stored.
-    //
-    // The list of remote hosts contains hosts that reply, hosts that do not reply, and repetitions.
+    // This test checks the order of the hosts from both host files, the log of the report, and the stored login of the
+    // CIM host.
     writeHostList(
         // These two hosts reply.
         "10.71.0.2 # four: the agent\n"  // the name ends at the blank: "four:"
@@ -95,8 +93,8 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
     // agent has data only for its two real ports.
     agent.sendOrder("ports 300");
 
-    // The remote host has the same name as the local host. So the report shows one host with the ports of both. The
-    // remote host has two adapters with one port each, and the local host has one adapter with two ports.
+    // The remote host has the same name as the local host, so the report shows one host with the ports of both. The
+    // remote host has two adapters with one port each.
     writeHostList("10.71.0.2 # reports-1\n");
     EXPECT_THAT(
         createReport(CSV).findCells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
@@ -105,10 +103,9 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
-    // The list gives the names "twin" and "single" to several addresses, and contains the address 10.71.0.3 three
-    // times. If several hosts with the same name reply, the report contains only the first of them in the list. A host
-    // that does not reply has a row without a name. The agent of 10.71.0.3 replies at once, the agent of 10.71.0.2 and
-    // fd71::2 only after 5 ms.
+    // If several hosts with the same name reply, the report contains only the first of them in the list. A host that
+    // does not reply has a row without a name. The agent of 10.71.0.3 replies faster than the agent of the other
+    // addresses.
     const sim::TestAgent quickAgent("reports=10.71.0.3", NO_SETUP, "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
@@ -138,10 +135,8 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 
 TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
 {
-    // The remote host of the fixture replies. In this test, it has the name "awake". The local host is "reports-1".
-    //
-    // Four other hosts receive requests, but never reply: after the order "hush 0", an agent replies to 0 more
-    // requests.
+    // The remote host of the fixture ("awake") replies. After the order "hush 0", the agents of four other hosts
+    // receive requests, but never reply.
     constexpr char WITHOUT_ADAPTERS[] = "none";  // the scenario of these hosts
     std::list<sim::TestAgent> silentAgents;
     std::string lines = "10.71.0.2 # awake\n";
@@ -151,8 +146,7 @@ TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
     }
     writeHostList(lines);
 
-    // All four hosts receive a request within 30 seconds. If the report read one host after the other, it would have to
-    // wait for the timeout of the first host, which is longer than 30 seconds.
+    // If the report read one host after the other, it would first wait for a timeout, which is longer than 30 seconds.
     const auto start = std::chrono::steady_clock::now();
     auto report = std::async(std::launch::async, [this] { return createReport(CSV); });
     for (const sim::TestAgent& host : silentAgents)
@@ -169,18 +163,16 @@ TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
 
 TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
 {
-    // Two threads request a report at the same time, and the library must write one after the other. The test
-    // recognizes this by RM_GetReportHostCount(), which returns how many ports the running report still has to read. If
-    // both reports were written at the same time, the number would contain the ports of both.
+    // The library must write the reports of two threads one after the other. Otherwise RM_GetReportHostCount() would
+    // return the number of remaining ports of both reports.
     writeHostList("10.71.0.2 # other\n");
     const Texts expectedPorts = createReport(CSV).findCells("PortInformation row");
     const size_t threadsBefore = countLivingThreads();
     // Each reply takes 2 ms, so that this thread can call RM_GetReportHostCount() several times during a report.
     agent.sendOrder("slow 2");
 
-    // Two threads write reports, and this thread reads the number of remaining ports. On a busy machine, a whole report
-    // can be written between two readings. So the threads write further reports until this thread has seen three
-    // different numbers.
+    // On a busy machine, a report can end between two calls of RM_GetReportHostCount(). So the threads write reports
+    // until this thread has seen three different numbers.
     constexpr size_t ENOUGH_COUNTS = 3, MAX_ROUNDS = 20;
     std::set<uint8_t> counts;
     for (size_t round = 0; round < MAX_ROUNDS && counts.size() < ENOUGH_COUNTS; ++round) {
@@ -201,9 +193,8 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), ENOUGH_COUNTS);
 
-    // At the beginning of a report, the remaining ports are the four ports of the two hosts, and the four ports of
-    // targets that the local ports have discovered. A higher number would mean that two reports were written at the
-    // same time.
+    // A report begins with the ports of both hosts, and the ports of targets that the local ports have discovered. A
+    // higher number would mean that two reports were written at the same time.
     constexpr int PORTS_OF_HOSTS = 4, DISCOVERED_PORTS = 4;
     EXPECT_LE(*counts.rbegin(), PORTS_OF_HOSTS + DISCOVERED_PORTS);
 

@@ -36,8 +36,8 @@ protected:
 
 TEST_F(ReportOfIsns, ContainsAllServersAndNoneIfRequestIsRefused)
 {
-    // The port already has an iSNS server. A second server with an IPv6 address is added. Reports show such an address
-    // as four groups of eight digits. The state of iSNS is always n/a, because reports cannot read it.
+    // The port already has an iSNS server. Reports show an IPv6 address as four groups of eight digits, and cannot read
+    // the state of iSNS.
     const RM_IP_INFO second = parseIp("fd20::8", 3207);
     ASSERT_EQ(RM_iSCSI_AddiSNSServer(host, ISCSI_FUNCTION, &second), RM_STATUS_OK);
     EXPECT_THAT(readServers(),

@@ -26,12 +26,12 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
     EXPECT_THAT(rows[1].cells, SizeIs(USUAL_CELLS + ADDITIONAL_COUNTERS));
 
     // The agent reports 64-bit counters with the values 0x100000001, 0x100000002 and so on:
-    // - 16 counters for write commands. Their sum is WriteIOCount.
-    // - 16 counters for read commands. Their sum is ReadIOCount.
-    // - the number of other commands. TotalIOCount is the sum of these 33 counters.
-    // - the numbers of bytes read and written. ReadKBCount and WriteKBCount are these numbers divided by 1024.
+    // - 16 counters for write commands
+    // - 16 counters for read commands
+    // - the number of other commands
+    // - the numbers of bytes read and written, which the report divides by 1024
     //
-    // The 32-bit counters have the values 101, 102 and so on. The report shows them in another order than the agent.
+    // The 32-bit counters have the values 101, 102 and so on, in another order than in the report.
     EXPECT_THAT(
         rows[1].listFrom("ReadKBCount"),
         ElementsAre("ReadKBCount=4194304", "WriteKBCount=4194304",

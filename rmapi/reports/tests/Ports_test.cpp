@@ -29,17 +29,17 @@ static std::string maskHostNumber(std::string row, char hostNumber)
     return row;
 }
 
-// The remote host has the same adapters as the local host. Their names and serial numbers contain the number of the
-// host as one digit. Apart from this digit, the report must contain the same values for both hosts. The test does not
-// compare driver parameters, because remote hosts do not report the parameter for authentication.
+// The remote host has the same adapters as the local host. Only the number of the host in their names and serial
+// numbers differs. Driver parameters are not compared, because remote hosts do not report the parameter for
+// authentication.
 TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
 {
     const sim::TestAgent agent("reportports=10.73.0.2");
     writeHostList("10.73.0.2 # reportports-2\n");
     const Document csv = createReport(CSV);
 
-    // Returns the rows of a section for one host, in a form that is equal for both hosts. Leaves out the old adapter
-    // KZ900, because the library reads different values from it on the local host and on a remote host.
+    // Returns the rows of a section for one host, without the number of the host. Leaves out the old adapter KZ900,
+    // whose values differ between a local and a remote host.
     const auto findRowsOfHost = [&](const std::string& section, char hostNumber) {
         Texts rows;
         for (const Item& item : csv.findItems(section + " row")) {
@@ -85,8 +85,7 @@ TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
     EXPECT_THAT(csv.findCells("DCB-Cobalink Series row", {"DCBXState", "DCBXMode", "PGID"}, "Adapter", "KZ10102"),
                 ElementsAre("n/a|n/a|n/a"));
 
-    // Only the adapter KZ4100 has an FCoE chip. The section for such chips always has the title "CEE-KZ57444 Series".
-    // It has 13 rows: the settings, the priority groups, and FIP. The XML document has the same values.
+    // Only the adapter KZ4100 has an FCoE chip. Its section has 13 rows: the settings, the priority groups, and FIP.
     Texts chip = csv.findCells("CEE-KZ57444 Series row");
     enum {
         SETTINGS = 0,

@@ -7,8 +7,6 @@ TEST_F(ReportOfTooLargeCounts, LacksOnlySectionsWithDataFromBadReplies)
 {
     constexpr char REMOTE_HOST[] = "reportlying=10.77.2.2";  // its network and address
     // The replies consist of 64 bytes with the value 0x77. So all numbers are very large, also the counts of entries.
-    // checkWithBadReplies() creates a report for each kind of request, and lets the agent send such replies to this
-    // request. Only the parts of the report with data of this request may change.
     checkWithBadReplies(
         REMOTE_HOST,
         [](const std::string& opcode) {

@@ -7,8 +7,7 @@ TEST_F(ReportOfShortReplies, LacksOnlySectionsWithDataFromBadReplies)
 {
     constexpr char REMOTE_HOST[] = "reportshort=10.77.1.2";  // its network and address
     static constexpr char TWO_BYTES[] = "0000";
-    // checkWithBadReplies() creates a report for each kind of request, and lets the agent reply with only two bytes to
-    // this request. Only the parts of the report with data of this request may change.
+    // The agent replies to one kind of request at a time with only two bytes.
     checkWithBadReplies(
         REMOTE_HOST, [](const std::string& opcode) { return formatOrderToReplyWithPayload(opcode, TWO_BYTES); },
         AffectedParts::SOME);

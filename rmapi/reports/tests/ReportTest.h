@@ -68,8 +68,8 @@ using Items = std::vector<Item>;
 
 enum Format { CSV, XML };
 
-// Runs read_report.py, which parses the files and prints their contents. The output goes to the file descriptor
-// `output`, or is discarded if this is -1. Returns false if a file is not a valid document.
+// Runs read_report.py, which prints the contents of the files to `output`, or nowhere if this is -1. Returns false if a
+// file is not a valid document.
 inline bool parseReports(Format format, Texts files, int output = -1)
 {
     files.insert(files.begin(), {"/usr/bin/python3", "-S", "tests/read_report.py", format == XML ? "xml" : "csv"});
@@ -93,9 +93,9 @@ struct Document {
         }
     }
 
-    // Returns all items at this place. For a CSV document, the place is "SECTION row" or "SECTION header". For an XML
-    // document, the place is the end of the path of an element, such as "/Port/Status". If the caller gives a title and
-    // a value, the function returns only the items that have this value below this title.
+    // Returns all items at this place: "SECTION row" or "SECTION header" (CSV), or the end of the path of an element,
+    // such as "/Port/Status" (XML). With a title and a value, returns only the items that have this value below this
+    // title.
     Items findItems(const std::string& place, const std::string& title = "", const std::string& value = "") const
     {
         const bool isPathOfElement = place.starts_with('/');
@@ -159,9 +159,8 @@ inline constexpr char SUCCESS[] = "00000000";  // the status with which most pay
 inline constexpr uint32_t VERSION_WITH_ALL_REGISTERS = 2;
 
 // Returns the payload of a reply that contains an attribute block, as hexadecimal digits. The value of each text
-// attribute is the number of its tag, so that a test can see where a report shows this attribute. byteValues contains
-// attributes that are names or bit fields of several bytes. The caller can omit the last bytes of such a value if they
-// are 0.
+// attribute is the number of its tag. byteValues contains names and bit fields of several bytes, whose last bytes can
+// be omitted if they are 0.
 inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& numbers,
                                       const std::vector<uint16_t>& texts = {},
                                       const std::map<uint16_t, std::string>& byteValues = {})

@@ -1,4 +1,4 @@
-// Measures how long reports take, and how much memory they need. Run these benchmarks on simulated hosts:
+// Measures the time and the memory that reports need. Run these benchmarks on simulated hosts:
 //
 //     simhost --scenario many_ports.scn -- rmapi_reports_bench --benchmark_filter=local
 //     simhost --scenario many_luns.scn -- rmapi_reports_bench --benchmark_filter=LUNs
@@ -32,9 +32,8 @@ static void writeLocalReport(benchmark::State& state)
 }
 BENCHMARK(writeLocalReport)->Name("local: report")->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// The benchmark makeCallsOfLocalReport() makes the same calls to the library as a report, but does not use the results.
-// So the difference between the two times is the time that the report itself needs. All calls write their results to
-// this variable, and nothing reads them.
+// makeCallsOfLocalReport() makes the same calls as a report, but ignores their results, which all go to this variable.
+// The difference between the two times is the time that the report itself needs.
 static union {
     RM_AttributeBlock block;
     RM_DriverParam params[MAX_DRIVER_PARAMS];
@@ -51,8 +50,8 @@ constexpr HBA_NAME LOCAL_HOST = {};
 constexpr uint32_t NO_INPUT = 0;       // for a variable that only receives a result
 constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes; reports read attributes into buffers of the same size
 
-// Returns a pointer to a variable with this value. Many functions have a parameter of the type uint32_t*: they read the
-// size of the caller's buffer from the variable, or write a result to it.
+// Returns a pointer to a variable with this value, from which functions read the size of a buffer, or to which they
+// write a result.
 static uint32_t* getPointerTo(uint32_t value)
 {
     static uint32_t number;

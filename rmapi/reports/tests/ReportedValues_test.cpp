@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario none --net reportvalues=10.78.0.1
 //
-// Tests with values that no simulated adapter has. Each test defines the bytes of a reply. The test agent then sends
-// this reply to all requests of one kind, for example to all requests for the attributes of a port.
+// Tests with values that no simulated adapter has. Each test defines the bytes of a reply, which the test agent then
+// sends to all requests of one kind.
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportedValues : public PlainReportTest {
@@ -32,11 +32,11 @@ protected:
 
 TEST_F(ReportedValues, ShowsEachAttributeInItsField)
 {
-    // This test creates reports about three different adapters: a new one, an older one, and one with disabled boot
-    // code. The agent sends different attributes for each adapter.
+    // The agent sends the attributes of three adapters, one after the other: a new one, an older one, and one with
+    // disabled boot code.
     //
-    // Each text attribute contains the number of its tag, for example "522" for FirmwareVersion. So a failure shows
-    // which attribute is in the wrong field. RmAttributes.h contains the numbers of all tags.
+    // Each text attribute contains the number of its tag (see RmAttributes.h). So a failure shows which attribute is in
+    // the wrong field.
     const std::vector<uint16_t> textsOfAdapter = {Model,
                                                   ModelDescription,
                                                   NodeSymbolicName,
@@ -157,8 +157,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                 ElementsAre("CurrentVersion=522", "OperationalName=528", "SLI-1Name=529", "SLI-2Name=530",
                             "SLI-3Name=548", "KernelVersion=546"));
 
-    // The boot code of the third adapter is disabled, so the document does not show its version. The family is known,
-    // but the adapter also has a model name in its product data (tag 537). This name replaces the name of the family.
+    // The boot code of the third adapter is disabled, so its version is not shown. The model name (tag 537) replaces
+    // the name of the family.
     setReply(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{FamilyCode, DIREZOV_G5}, {BootBiosState, BOOT_DISABLED}},
                                                              {Model, BootBiosVersion, VpdModelName}));
     EXPECT_THAT(createReport(CSV).findCells("PortInformation row", {"AdapterName", "BootVersion"}),
@@ -167,8 +167,7 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
 
 TEST_F(ReportedValues, ShowsEachPciRegisterInItsField)
 {
-    // The registers begin with the standard header of 64 bytes. Each byte of this header contains its offset. The other
-    // registers have 4 bytes, and contain their number: 0, 1, 2 and so on.
+    // Each byte of the standard header contains its offset. Each later register contains its number: 0, 1, 2 and so on.
     constexpr uint32_t HEADER_WORDS = 16, WORDS = 79;
     std::string registers = SUCCESS;
     for (uint32_t word = 0; word < HEADER_WORDS; ++word)
@@ -250,8 +249,8 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
     // which is 0xFFFFFFFF as an unsigned number.
     EXPECT_EQ(rows[0].join({"p0", specialName, "p3", "p159"}), "ffffffff|0|2|158");
 
-    // In the XML document, the special name becomes "_1__". The first "_" precedes the digit, because a name must not
-    // begin with a digit. The other two replace the comma and \xE9. The other special characters are removed.
+    // In the XML document, the special name becomes "_1__": a name must not begin with a digit, and "_" replaces the
+    // comma and \xE9.
     EXPECT_EQ(elements[0].join({"p0", "_1__", "p3", "p159"}), "ffffffff|0|2|158");
 
     const std::string& titleOfLongName = rows[0].cells[OTHER_CELLS + 2].first;
@@ -268,8 +267,8 @@ TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
         return formatHex(text);
     };
 
-    // The list has two entries. In the second entry, the words before the texts are 0xFFFFFFFF, and the texts are
-    // empty. The report shows the length as a signed number, so this length becomes -1.
+    // In the second of the two entries, all words are 0xFFFFFFFF, and the texts are empty. The report shows the length
+    // as a signed number: -1.
     constexpr uint32_t COUNT = 2, NEXT = 0xA1, PREVIOUS = 0xA2, ADDRESS = 0xA3, LENGTH = 1024;
     constexpr uint32_t IS_WAKEUP_PROGRAM = 5;  // any number except 0 means that the adapter starts with this program
     const std::string programId = makeWords({0x01000000, 0xFFFFFFFF});
@@ -311,8 +310,8 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     constexpr uint32_t PRE_CEE = 0x80000000;
     setReply(opcodes::CHIP_ADDITIONAL_SETTINGS, SUCCESS + makeWords({0x01000000, 0, PRE_CEE}));
 
-    // The reply says that there are three priority groups, but only two of them are valid. Agents send the number of
-    // valid groups twice. Each byte of the priorities and of the bandwidth belongs to a group.
+    // Only two of the three priority groups are valid. Agents send this number twice. Each byte of the priorities and
+    // of the bandwidth belongs to a group.
     constexpr uint32_t GROUPS = 3, VALID_GROUPS = 2, IN_SYNC = 1;
     const auto makeGroups = [](uint32_t priorities, uint32_t bandwidth) {
         return makeWords({VALID_GROUPS, VALID_GROUPS, priorities, 0, bandwidth, 0});
@@ -323,8 +322,8 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     setReply(opcodes::CHIP_PRIORITY_GROUPS,
              SUCCESS + makeWords({GROUPS, IN_SYNC}) + currentGroups + storedGroups + makeZeros(UNUSED_FIELDS_SIZE));
 
-    // First, FIP is enabled (mode "01"). The record contains the names of the fabric and of the switch, the supported
-    // and the preferred type of addressing, a value whose meaning is not known, and the VLAN id.
+    // FIP is enabled (mode "01"). The record also contains the supported and the preferred type of addressing, and a
+    // value whose meaning is not known.
     constexpr size_t FIP_RECORD_SIZE = 36;
     const auto makeFipReply = [](const std::string& mode, const std::string& fields) {
         std::string record = makeWords({1 /* version */}) + mode + fields;
@@ -340,8 +339,7 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     const std::string unknownValue = "0007", vlanId = "03EA";
     setReply(opcodes::CHIP_FIP, makeFipReply("01", fabricAndSwitch + addressing + unknownValue + vlanId));
 
-    // Each of the two ports has 13 rows. The first row contains the settings from the first two replies, and DCBXSync
-    // from the third. The next nine rows contain the priority groups, and the last three rows contain FIP.
+    // Each port has 13 rows: one with settings, nine with the priority groups, and three with FIP.
     //
     // ConfigPPPPriority is empty, because reports show this setting only if it contains a single priority.
     constexpr int PORTS = 2, ROWS_OF_PORT = 13;
@@ -411,9 +409,8 @@ TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfVPorts", "NumberOfVirtualMachines"}),
                 ElementsAre("3|3"));
 
-    // The first port gets two more targets, which all its virtual ports can see. So each virtual port now has four
-    // targets. One of the new targets has 140 LUNs, and each LUN has an entry in the list of targets. The report must
-    // count the targets, and not the entries.
+    // The first port gets two more targets, which all its virtual ports can see. One of them has 140 LUNs, but must
+    // count only once.
     agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:01 140");
     agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:02 1");
     EXPECT_THAT(createReport(XML).findCells("/VPort/VPort", {"NumberOfTargets"}), ElementsAre("4", "4", "4"));

@@ -22,15 +22,14 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
     constexpr uint32_t ANSWERED_REQUESTS = 20;
     tired.sendOrder("hush " + std::to_string(ANSWERED_REQUESTS));
 
-    // The report reads the targets by RM_VPListTargets(), whose status does not show that the request has timed out. So
-    // after a failure, the report sends a second request (QUERY_PORT), to check whether the host still replies. "third"
-    // replies to neither of them.
+    // The status of RM_VPListTargets() does not show a timeout. So the report sends a second request (QUERY_PORT), to
+    // check whether the host still replies.
     third.carryOutWithoutReply(opcodes::VIRTUAL_PORT_TARGETS);
     third.carryOutWithoutReply(opcodes::QUERY_PORT);
     const Document withSilentHosts = createReport(CSV);
 
-    // After the last reply, the report sends a request that times out, and a request that checks whether the host still
-    // replies. The exact number does not matter, so the test allows one more request.
+    // After the last reply, the report sends a request that times out, and a request that checks the host. The exact
+    // number does not matter, so one more is allowed.
     constexpr uint32_t MAX_REQUESTS_WITHOUT_REPLY = 3;
     EXPECT_THAT(tired.receivedRequests(),
                 SizeIs(testing::AllOf(testing::Gt(ANSWERED_REQUESTS),

@@ -25,9 +25,8 @@ TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 
 TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 {
-    // The report reads the size of a LUN of more than 2 TB with a long SCSI command. The library sends this command
-    // with SendFcpCmd(), which always fails here. So the fourth LUN (4 TB) has no size, but the second LUN (1 GB) has
-    // one.
+    // The report reads the size of a LUN of more than 2 TB with a long SCSI command, which always fails here. So the
+    // fourth LUN (4 TB) has no size.
     constexpr uint32_t ALWAYS = 0, FAILURE = 1;
     sim::injectFault({.call = "SendFcpCmd", .times = ALWAYS, .result = FAILURE});
     EXPECT_THAT(
@@ -37,9 +36,8 @@ TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 
 TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
 {
-    // The scenario gives the adapter a model name with quotes, markup, a control character, an invalid character and a
-    // line break. The CSV document shows the text up to the line break. XML does not allow all of these characters, so
-    // the XML document omits some of them, and contains "?" in place of some others.
+    // The adapter has a model name with quotes, markup, a control character, an invalid character and a line break. The
+    // CSV document shows the text up to the line break. The XML document omits or replaces some characters.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_EQ(csv.findItems("AdapterInformation row").at(0).join({"Manufacturer", "Model", "SerialNumber"}),
               "Dovove|a,b\"c<d&e\x01"
@@ -111,9 +109,9 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
     const Document csv = createReport(CSV), xml = createReport(XML);
     dhchapV1Config.reset();
 
-    // The documents always show both hash functions, and the preferred one comes first. So "md5" is also shown for the
-    // second port, whose settings contain only SHA1. The first port has not tried to authenticate itself yet
-    // (INACTIVE). The state of the second port cannot be read, because it belongs to an older adapter (UNKNOWN).
+    // The documents always show both hash functions, the preferred one first, although the second port uses only SHA1.
+    // The first port has not tried to authenticate itself yet (INACTIVE). The state of the second port cannot be read,
+    // because its adapter is older (UNKNOWN).
     const Items settings = xml.findItems("/DHCHAP/ConfigurationData");
     ASSERT_THAT(settings, SizeIs(2));
     EXPECT_THAT(settings[0].listFrom("TargetWWN"),

@@ -125,8 +125,8 @@ TEST(ReportTexts, FormatsSizesOfLuns)
     // Numbers of blocks. The last block of a LUN with N blocks has the number N - 1.
     constexpr uint64_t MB = 2048, PB = MB << 30;
 
-    // A short SCSI command returns the number of the last block with 32 bits. If the LUN is too large for this, the
-    // number is 0xFFFFFFFF, and a long command returns a number of 64 bits. Otherwise the second number is ignored.
+    // A short SCSI command returns the number of the last block with 32 bits. For a larger LUN, this is 0xFFFFFFFF, and
+    // a long command returns 64 bits.
     constexpr uint32_t NEEDS_64_BITS = 0xFFFFFFFF;
     constexpr uint64_t IGNORED = 7, MISSING = 0;
     const auto formatScsiSize = [](uint32_t lastBlock, uint64_t lastBlock64) {

@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host: --scenario odd_targets.scn --net reporttitles=10.79.0.1
 //
-// Compares all titles in the CSV and XML documents of reports with titles.txt. A line of this file contains a place of
-// a document and its titles. A place is the header row of a section (CSV) or a kind of element (XML).
+// Compares all titles in the CSV and XML documents of reports with titles.txt. Each line of this file contains a place
+// and its titles: a header row (CSV) or a kind of element (XML).
 #include <regex>
 
 #include "rmapi/reports/tests/ReportTest.h"
@@ -35,9 +35,8 @@ static TitleLines readListedTitles()
     return titles;
 }
 
-// Returns the name that titles.txt uses for the place of an item. For an XML element, this name consists of the last
-// two names of its path. For a CSV section, it is the title. If a title occurs twice, the second section has the mark
-// "#2", which the function removes.
+// Returns the name of an item's place in titles.txt: the last two names of the path of an XML element, or the title of
+// a CSV section without the mark "#2".
 static std::string getListedPlace(const Item& item)
 {
     std::string place = item.place;
@@ -48,8 +47,8 @@ static std::string getListedPlace(const Item& item)
 
 class ReportTitles : public PlainReportTest {
 protected:
-    // Creates both documents, and adds the titles of their header rows and elements to foundTitles. Leaves out header
-    // rows and elements whose titles depend on the adapter, and also the rows below the header rows.
+    // Creates both documents, and adds the titles of their header rows and elements to foundTitles, except for titles
+    // that depend on the adapter.
     void collectTitles()
     {
         static const std::set<std::string> PLACES_WITH_TITLES_FROM_ADAPTER = {
@@ -71,9 +70,7 @@ protected:
 
 TEST_F(ReportTitles, AreSameAndInSameOrderAsInTitlesFile)
 {
-    // collectTitles() creates both documents of a report, and adds a line to foundTitles for each header row and
-    // element. The line has the same form as in titles.txt: the name of the header row or element, and its titles in
-    // their order.
+    // For each header row and element, collectTitles() adds a line in the form of titles.txt to foundTitles.
 
     // This host has converged adapters. The first report is about adapters with all features, and the second report
     // about adapters without the features of the Brondel family.

@@ -1,5 +1,5 @@
-// Writes a tree of rows to a CSV file. A parent row comes before its children. The number of empty cells at the start
-// of a row shows its level in the tree:
+// Writes a tree of rows to a CSV file, parents before their children. The empty cells at the start of a row show its
+// level in the tree:
 //
 //     "Hosts"
 //

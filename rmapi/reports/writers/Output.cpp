@@ -21,8 +21,7 @@ bool Output::open()
     constexpr mode_t MODE = 0666;
     if (!m_fileName)
         return true;
-    // Another user could have put a link in place of the file, so that root would overwrite the file to which the link
-    // points. So this call refuses links that belong neither to root nor to the current user.
+    // Refuse links of other users (neither root nor the current user), who could make root overwrite another file.
     m_file = openUnlessLinkOfOtherUser(*m_fileName, O_WRONLY | O_CREAT | O_TRUNC, MODE);
     if (!m_file)
         keepFirstFailure(RM_STATUS_ERROR_OPENING_RESOURCE);

@@ -71,8 +71,8 @@ static bool canStartXmlName(char character)
     return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z') || character == '_';
 }
 
-// Converts a text to a valid name of an element or attribute. Replaces each character that is not allowed in a name by
-// "_". Also adds "_" at the start if the first character is only allowed at a later position, such as a digit.
+// Converts a text to a valid name of an element or attribute. Replaces other characters by "_", and adds "_" before a
+// first character such as a digit.
 static std::string makeXmlName(std::string_view text)
 {
     std::string name = getXMLFormatName(text);  // removes the characters that are not even allowed in a text
@@ -94,9 +94,8 @@ CNode::CNode(std::string_view name) : m_name(makeXmlName(name)) {}
 
 void CNode::addAttribute(CAttribute attribute)
 {
-    // A host can send several values with the same name, for example in its product data. m_lastSuffixes contains each
-    // name that is already in use, with the last number that was appended to it. If this number is 3 for the name "SN",
-    // the loop tries "SN_4" next. The loop ends when emplace() adds a name that was not in use.
+    // m_lastSuffixes contains each name that is in use, with the last number that was appended to it. A host can send
+    // several values with the same name, for example in its product data.
     const std::string originalName = attribute.getName();
     while (!m_lastSuffixes.emplace(attribute.getName(), 1).second)
         attribute =

@@ -10,11 +10,10 @@
 
 namespace report {
 
-// Returns the text without these characters:
-// - the characters < > & " ' because they have a meaning in XML
-// - the byte 0xCC, for a reason that is not known
+// Returns the text without these characters, and replaces each byte that is not valid UTF-8 by "?":
+// - < > & " ' because they have a meaning in XML
+// - the byte 0xCC, for an unknown reason
 // - characters that XML does not allow
-// Replaces each byte that is not valid UTF-8 by "?".
 std::string getXMLFormatName(std::string_view text);
 
 class CAttribute {
@@ -34,8 +33,8 @@ public:
     CNode(const CNode&) = delete;
     CNode& operator=(const CNode&) = delete;
 
-    // Attributes of one element must have different names. Therefore this function appends "_2" to the name of the
-    // second attribute with the same name, "_3" to the name of the third, and so on.
+    // Attributes of one element must have different names. So this function appends "_2" to a name that is already in
+    // use, then "_3", and so on.
     void addAttribute(CAttribute attribute);
     void addAttribute(std::string_view name, std::string_view value) { addAttribute(CAttribute(name, value)); }
     CNode& addChildNode(std::unique_ptr<CNode> node) { return *m_children.emplace_back(std::move(node)); }

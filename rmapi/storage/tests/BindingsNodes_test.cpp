@@ -79,9 +79,8 @@ protected:
 
 TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 {
-    // The port sees six targets. The constants FIRST, SECOND, DISK, NVME, BOTH_PROTOCOLS and WITHOUT_LUNS are their
-    // indices. The list has space for all targets except for one. The failed call stores the number of targets in the
-    // list. So the second call succeeds.
+    // FIRST, SECOND, DISK, NVME, BOTH_PROTOCOLS and WITHOUT_LUNS are the indices of the port's six targets. The list is
+    // too small for the first call, which stores the number of targets in it.
     NodeList list;
     list->NumberOfEntries = TARGETS - 1;
     EXPECT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_ERROR_MORE_DATA);
@@ -110,14 +109,14 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
         EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i)) << "target " << i;
 
     // The driver now reports a flag whose meaning is not known. A target with this flag has the device name of the
-    // local port. The second target has only this flag. It is neither mapped nor unmapped, so it is not listed.
+    // local port. The second target has only this flag, so it is not listed.
     const char* const FLAG_0x08 = "0x08";
     const char* const FLAG_0x08_AND_MAPPED = "0x0C";
     m_port.changeSetting("target.1.flags", FLAG_0x08);             // SECOND
     m_port.changeSetting("target.2.flags", FLAG_0x08_AND_MAPPED);  // DISK
 
-    // At the same time, sysfs contains no remote ports. So the device name of FIRST is made from its SCSI target number
-    // 0. The NVMe target has no SCSI target number, and so no device name.
+    // Without remote ports in sysfs, the device name of FIRST is made from its SCSI target number 0. The NVMe target
+    // has no such number, and so no device name.
     std::filesystem::rename("/sys/class/fc_remote_ports", "/sys/class/gone");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS - 1);
@@ -144,16 +143,15 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
     };
 
     // A target that supports both protocols is listed for each of them. The list for NVMe targets has space for exactly
-    // the two targets NVME and BOTH_PROTOCOLS. UNUSED_BIT has no effect, because GetAllNodeInfoV2() reads only the
-    // lowest byte of the kind.
+    // two targets. UNUSED_BIT has no effect.
     constexpr int UNUSED_BIT = 0x100, NVME_TARGETS = 2;
     EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(FIRST, SECOND, DISK, BOTH_PROTOCOLS, WITHOUT_LUNS));
     EXPECT_THAT(listTargets(NODES_NVME, NVME_TARGETS), ElementsAre(NVME, BOTH_PROTOCOLS));
     EXPECT_THAT(listTargets(UNUSED_BIT | NODES_ALL),
                 ElementsAre(FIRST, SECOND, DISK, NVME, BOTH_PROTOCOLS, WITHOUT_LUNS));
 
-    // The port sees ten more SCSI targets. The first list that the function creates has space for only 8 targets, so
-    // the function must create a larger one. NVME is the only target that is not a SCSI target.
+    // The port sees ten more SCSI targets. The function first creates a list for only 8 targets, so it must create a
+    // larger one. Only NVME is not a SCSI target.
     constexpr uint32_t NEW_TARGETS = 10, ALL_TARGETS = TARGETS + NEW_TARGETS, SCSI_TARGETS = ALL_TARGETS - 1;
     const std::vector<sim::Lun> oneLun{{.number = 0}};
     for (uint32_t i = 0; i < NEW_TARGETS; ++i)
@@ -171,8 +169,8 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
             << "kind " << unknownKind;
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // This port does not support NVMe. So NVMe targets cannot be requested. For any other kind, GetAllNodeInfoV2()
-    // lists the two targets that every port sees. Only for a port without NVMe, this includes an unknown kind.
+    // This port does not support NVMe, so NVMe targets cannot be requested. Any other kind, even an unknown one, lists
+    // the two targets that every port sees.
     constexpr int UNKNOWN_KIND = 0;
     const HBA_NAME portWithoutNvme = wwpnOf(port(PELLIX));
     const LocalAdapterHandle adapter(portWithoutNvme);
@@ -221,8 +219,8 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     EXPECT_EQ(list->entries[0].OSDeviceName, deviceNameOf(0));
     sim::removeFault(secondCallFails);
 
-    // The driver fills the list (callTakesEffect), but reports at each call that it does not fit. So the function gives
-    // up, and returns the length of the driver's list. This list also contains two services of the fabric.
+    // The driver reports at each call that its list does not fit. So the function returns the length of this list,
+    // which also contains two services of the fabric.
     constexpr size_t FABRIC_SERVICES = 2;
     sim::injectFault(
         {.call = "GetFcpBindList", .times = sim::ALL_CALLS, .result = KDL_MORE_DATA, .callTakesEffect = true});

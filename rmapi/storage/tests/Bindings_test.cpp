@@ -33,9 +33,8 @@ protected:
 
 TEST_F(BindingTest, ListsPersistentBindings)
 {
-    // There are four kinds of bindings: by port name, by node name, by the address in the fabric, or by an identifier
-    // that the driver chooses (BindBy::Other, which is listed as NODE_BY_D_ID_AL_PA). The port has one binding of each
-    // kind.
+    // The port has one binding of each kind: by port name, by node name, by the address in the fabric, and by an
+    // identifier that the driver chooses (BindBy::Other).
     constexpr uint32_t FIRST_ADDRESS = 0x010203, SECOND_ADDRESS = 0x040506;
     const sim::Target& target = sim::targets(m_port)[1];
     sim::Binding byWwpn{.by = sim::BindBy::Wwpn, .scsiId = 1};
@@ -113,9 +112,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         expectedResults.push_back(rows[i].expectedResult);
     }
 
-    // The driver receives all bindings except for the one with the invalid type: six bindings, and then the last two.
-    // It refuses the seventh with EIO and the eighth with EPERM. The seventh call uses up the first fault. So the
-    // second fault also skips only six calls, and remains for the eighth call.
+    // The driver does not receive the binding with the invalid type. It refuses the seventh call with EIO and the
+    // eighth with EPERM. The seventh call uses up the first fault, so the second fault also skips only six calls.
     constexpr uint32_t CALLS_BEFORE = 6;
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EIO});
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EPERM});
@@ -213,8 +211,7 @@ protected:
     std::string settingPrefix() const { return "frfc" + std::to_string(adapters[m_port->board].driverInstance); }
 
     // Returns the contents of a file that defines two settings of this port: automap and fcp_bind_method. The other
-    // lines are similar, but must not be changed: a comment, a setting of another port, a setting with a longer name,
-    // and a second line for automap.
+    // lines are similar, but must not be changed.
     std::string createFileText(int automap, int method) const
     {
         const std::string prefix = settingPrefix();
@@ -317,8 +314,8 @@ TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
 
 TEST_F(BindingFileTest, DoesNotAddMissingSetting)
 {
-    // The file has a line for the method, but none for automap. The library changes the existing line, but does not add
-    // the missing line. It returns an error, because it could write only one of the two settings.
+    // The library changes the line for the method, but does not add the missing line for automap. It returns an error,
+    // because it could write only one of the two settings.
     const std::string prefix = "int " + settingPrefix();
     writeFile(prefix + "_fcp_bind_method = 2;\n");  // METHOD_WWPN
     EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR);

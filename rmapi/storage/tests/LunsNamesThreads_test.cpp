@@ -9,8 +9,8 @@ class LunNamesThreads : public StorageTest {};
 
 TEST_F(LunNamesThreads, ThreadsGetRightDeviceNamesFromSharedCache)
 {
-    // The cache contains the device names of only one port. Here, two threads read a name of one port, and two other
-    // threads read a name of a second port. So the threads replace the cached names all the time.
+    // The cache contains the device names of only one port. Here, threads read names of two ports, and so replace the
+    // cached names all the time.
     constexpr uint32_t LUN = 1;
     constexpr int READS = 25;
     std::vector<std::thread> threads;

@@ -8,9 +8,8 @@
 
 static time_t gClockSetBackBy;  // the number of seconds by which a test has set the wall clock back
 
-// The library caches the device names of LUNs for five minutes. If somebody sets the wall clock back, the cached names
-// must not be used for a longer time. To test this, the function below replaces time() of the C library, because the
-// wall clock of a simulated host cannot be set.
+// Replaces time() of the C library, because the wall clock of a simulated host cannot be set. Cached device names must
+// expire after five minutes, even if somebody sets the wall clock back.
 extern "C" time_t time(time_t* copy) noexcept
 {
     const time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - gClockSetBackBy;
@@ -35,8 +34,7 @@ protected:
         return name;
     }
 
-    // Returns how often the library has read the device names of LUNs from the HBA API, and sets this count to 0. The
-    // function HBA_GetFcpTargetMapping() returns a list of all LUNs of a port, with their device names.
+    // Returns how often the library has read the device names of LUNs from the HBA API, and sets this count to 0.
     uint32_t takeReadCount()
     {
         constexpr int ANY_BOARD = -1;
@@ -61,8 +59,7 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
     sim::Port& port1 = port(DIREZOV_G5);
     sim::Port& port2 = port(ZEVUDE_PLUS);
 
-    // The first call reads the names of all LUNs of the port. So the second call finds its name in the cache. The first
-    // name is for LUN 0 of the target with the index 0, and the second name for LUN 1 of the target with the index 1.
+    // The first call reads the names of all LUNs of the port. So the second call finds its name in the cache.
     EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 0), 0), expectedDeviceName(port1, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
     EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 1), 1), expectedDeviceName(port1, 1, 1));
@@ -72,8 +69,8 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
 
-    // The cache expires after five minutes, and the names are read again. The time of this simulated host runs 100
-    // times faster. It does not matter that somebody has set the wall clock back.
+    // The cache expires after five minutes, even if somebody has set the wall clock back. The time of this simulated
+    // host runs 100 times faster.
     riz_usleep(FIVE_MINUTES_AND_ONE_SECOND);
     gClockSetBackBy = ONE_HOUR;
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
@@ -87,8 +84,8 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
     sim::Port& port = this->port(DIREZOV_G5);
     readDeviceName(port, targetWwpn(port, 0), 0);  // fills the cache
 
-    // Now the port sees a third target, whose LUNs are not in the cache. The names are read twice: the first list has
-    // space for only 32 names, and the target has 40 LUNs.
+    // The LUNs of a new target are not in the cache. The names are read twice, because the first list has space for
+    // only 32 names.
     constexpr size_t LUNS = 40, NEW_TARGET_INDEX = 2;
     const HBA_NAME newTarget = addTarget(port, std::vector<sim::Lun>(LUNS));
     takeReadCount();

@@ -26,8 +26,7 @@ void PrintTo(const Entry& entry, std::ostream* out)
     *out << "LUN " << entry.lun << " is " << (entry.state == OFF ? "off" : "on") << " with priority " << entry.priority;
 }
 
-// OAS (optimised access storage): the driver serves certain LUNs before all others. It has two lists of these LUNs. The
-// current list is in use. The configured list becomes the current list when the driver starts the next time.
+// Tests optimised access storage (OAS) with the driver's two lists of LUNs (see LunsOas.cpp).
 class OasTest : public StorageTest {
 protected:
     // Reads one of the driver's two lists (OAS_CURRENT or OAS_CONFIGURED).
@@ -50,8 +49,7 @@ protected:
     }
 
     // setState() and setInfo() call the functions under test, which switch a LUN on or off. setInfo() also sets the
-    // priority of the LUN. The option says which list is changed: the current list (OAS_DRIVER_ONLY), the configured
-    // list (OAS_CONFIGURATION_ONLY), or both (OAS_BOTH).
+    // priority of the LUN. `option` says which lists are changed (see OasOption).
     RM_STATUS setState(uint32_t lun, LunState state, int option)
     {
         return RIZ_SetOASLunState(m_name, m_name, m_target, lun, state, option);
@@ -98,8 +96,6 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
 
 TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 {
-    // The arguments of setInfo() are the LUN, its state, its priority and the list. setState() has no priority.
-    //
     // LUN 1 is changed only in the current list, and LUN 2 only in the configured list.
     EXPECT_EQ(setState(1, ON, OAS_DRIVER_ONLY), RM_STATUS_OK);
     EXPECT_EQ(setInfo(2, ON, 3, OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
@@ -117,12 +113,11 @@ TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 
 TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
-    // To change both lists, the library calls the driver twice: first for the current list, and then for the configured
-    // list. One of these two calls fails. Neither list may have changed in the end.
+    // To change both lists, the library calls the driver twice, and one of these calls fails. Neither list may have
+    // changed in the end.
     //
     // A call that returns KDL_OAS_INITIATOR_LOST or KDL_OAS_TARGET_LOST can have changed the LUN nevertheless
-    // (CHANGED). Then the library restores the current list. The library cannot restore the configured list. So no row
-    // tests SECOND_CALL with CHANGED.
+    // (CHANGED). The library can only restore the current list, so no row tests SECOND_CALL with CHANGED.
     const char* const SET_STATE = "KDL_SetOASLun";                    // called by setState()
     const char* const SET_INFO = "KDL_SetOASLunV2";                   // called by setInfo()
     enum FailingCall : uint32_t { FIRST_CALL = 0, SECOND_CALL = 1 };  // the number of calls that succeed before
@@ -172,8 +167,8 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
         }
     }
 
-    // LUN 2 is not in the current list. The first call adds it there, and the second call fails. The library cannot
-    // remove the LUN from the current list, so it switches the LUN off.
+    // The first call adds LUN 2 to the current list, and the second call fails. The library cannot remove the LUN from
+    // this list, so it switches the LUN off.
     sim::injectFault({.call = SET_INFO, .skip = SECOND_CALL, .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(setInfo(2, ON, NEW_PRIORITY, OAS_BOTH), RM_STATUS_ERROR);
     EXPECT_EQ(readList(OAS_CURRENT).back(), (Entry{.lun = 2, .state = OFF, .priority = 0}));
@@ -213,8 +208,8 @@ TEST_F(OasTest, SwitchesAllLunsOff)
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, ON));
         EXPECT_EQ(readList(OAS_CONFIGURED), createList(OFF, OFF, OFF));
 
-        // Both lists are changed. The change of LUN 0 in the current list fails. LUN 2 must still be switched off. The
-        // function returns the reason of a failure only if the last change fails. Here it returns RM_STATUS_ERROR.
+        // The change of LUN 0 in the current list fails, but LUN 2 must still be switched off. The function returns the
+        // reason of a failure only if the last change fails.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchOffAllOasLuns(OAS_BOTH), RM_STATUS_ERROR);
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, OFF));

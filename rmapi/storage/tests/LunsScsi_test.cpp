@@ -141,7 +141,7 @@ TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
     };
 
     // The response begins with the size of the list, a big-endian number. The last entry is the highest LUN. fcpLun()
-    // returns a LUN with its bytes in the order of the response, so the entry is read without swapping its bytes.
+    // returns its bytes in the order of the response.
     ASSERT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK);
     EXPECT_EQ(loadBe<uint32_t>(m_data), LUNS * LUN_SIZE);
     EXPECT_EQ(loadLe<uint64_t>(m_data + SCSI_LUN_LIST_HEADER_SIZE + (LUNS - 1) * LUN_SIZE), fcpLun(HIGH_LUN));
@@ -159,9 +159,8 @@ TEST_F(ScsiTest, ChecksBuffersAndNames)
 {
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}}, UNKNOWN_TARGET = {{0x50, 1}};
 
-    // All functions that send a SCSI command must check their arguments in the same way. Each row calls one of these
-    // functions through a lambda, so that all rows have the same parameters. If a command needs a LUN, it is sent to
-    // LUN 0.
+    // All functions that send a SCSI command must check their arguments in the same way. The lambdas give all rows the
+    // same parameters, and select LUN 0.
     using Function =
         RM_STATUS (*)(HBA_NAME port, HBA_NAME target, void* data, uint32_t size, void* sense, uint32_t senseSize);
     const struct {

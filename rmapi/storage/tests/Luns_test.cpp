@@ -100,10 +100,8 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 
 TEST_F(LunTest, ListHasNoLastBlockIfReadCapacity16Fails)
 {
-    // The disk is so large that the number of its last block needs 64 bits. The library must read this number by the
-    // SCSI command READ CAPACITY(16). Of all commands in this test, only this one is sent with SendFcpCmd(), which
-    // fails. So the attribute LunLastBlock is missing. buildList() returns the tags of the attributes, and stores the
-    // status in m_status.
+    // The number of the last block needs 64 bits. The library reads it with READ CAPACITY(16), the only command that is
+    // sent with SendFcpCmd(). This call fails, so the attribute LunLastBlock is missing.
     sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);
@@ -112,7 +110,7 @@ TEST_F(LunTest, ListHasNoLastBlockIfReadCapacity16Fails)
 TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 {
     // A list with enough space contains five attributes. The last two of them only repeat values, and can be missing
-    // without an error. buildList() returns the tags of the attributes, and stores the status in m_status.
+    // without an error.
     constexpr size_t REQUIRED_ATTRIBUTES = 3;
     constexpr uint16_t SMALLEST_CAPACITY = 4, ENOUGH_FOR_ALL = 2000;
     const std::vector<uint16_t> allTags = buildList(DISK);
@@ -133,8 +131,8 @@ TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 
 TEST_F(LunTest, ScansForLunOnceIfItDoesNotReply)
 {
-    // The library sends two SCSI commands to the LUN: INQUIRY and READ CAPACITY. If a command fails, the library sends
-    // it a second time. Before the second INQUIRY, it starts a script that scans for new LUNs.
+    // If INQUIRY or READ CAPACITY fails, the library sends the command a second time. Before the second INQUIRY, it
+    // starts a script that scans for new LUNs.
     const std::string SCAN = "lun_scan all\n";
 
     // Both commands fail once, and succeed at the second attempt. So the list contains all five attributes.

@@ -86,10 +86,7 @@ protected:
 
 TEST_F(NvmeTest, ListsSubsystemsOfPortAndTheirNamespaces)
 {
-    // readSubsystems() and readNamespaces() store their lists in m_subsystems and m_namespaces.
-    //
-    // Each of the two ports sees one subsystem. Both ports have the same WWNN, which is possible for ports of one
-    // adapter. So only their WWPNs can be used to distinguish them.
+    // Each port sees one subsystem. Both ports have the same WWNN, so only their WWPNs can be used to distinguish them.
     std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);
     sim::notifyChange(m_port2, sim::Change::Names);
     // The arguments of makeNamespace() are the id, the block size and the number of blocks.
@@ -124,9 +121,8 @@ TEST_F(NvmeTest, ListsSubsystemsOfPortAndTheirNamespaces)
 
 TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 {
-    // The port sees 11 targets with one subsystem each, and one subsystem without a name, which must not be listed. The
-    // list has the alphabetical order of the controllers' directories in sysfs. So the controller with the number 10
-    // comes before that with the number 2. targets[3] is the target of the subsystem "nqn.3".
+    // The port sees 11 targets with one subsystem each. A subsystem without a name must not be listed. The list has the
+    // alphabetical order of the controllers' directories in sysfs, so the number 10 comes before 2.
     constexpr uint32_t SUBSYSTEMS = 11;
     std::vector<HBA_NAME> targets;
     for (uint32_t i = 0; i < SUBSYSTEMS; ++i)
@@ -175,8 +171,8 @@ TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 
 TEST_F(NvmeTest, UsesFirstKnownBlockSizeOfNamespace)
 {
-    // The port sees a namespace of 1 GB. Sysfs contains two block sizes for it. The library reports the physical block
-    // size. If this is 0, it reports the logical block size. If both are 0, it reports 512 bytes.
+    // Sysfs contains two block sizes for a namespace. The library reports the physical block size, or the logical block
+    // size if the physical one is 0. If both are 0, it reports 512 bytes.
     constexpr uint64_t SIZE = 1 << 30, SECTOR_SIZE = 512;
     const HBA_NAME target = addTarget(m_port1, {makeNamespace(1, SECTOR_SIZE, SIZE / SECTOR_SIZE)}, "nqn.one");
     const fs::path directory = findNamespaceDirectory();

@@ -59,8 +59,7 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
 
 TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
 {
-    // A fault without a function and a command is an outage: all calls to its board fail. Each function returns the
-    // failure that its documentation describes. If the outage has the status OUTAGE_BUSY, the adapter is busy, and some
+    // In an outage, each function reports a failure in its usual way. If the outage has the status OUTAGE_BUSY, some
     // functions return a different failure.
     const struct {
         const char* call;

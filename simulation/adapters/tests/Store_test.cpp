@@ -13,8 +13,8 @@ using sim::Port;
 using sim::Store;
 using StoreTest = AdapterTest;
 
-// A record that a test stores for a port. It is larger than a page of memory, which usually has 4096 bytes. So a test
-// can check that processes share all pages of a record, and not only the first page.
+// A record that a test stores for a port. It is larger than a page of memory, to test that processes share all its
+// pages.
 struct Counter {
     uint32_t value;
     uint8_t padding[5000];
@@ -27,8 +27,7 @@ TEST_F(StoreTest, IsSharedByAllProcesses)
     Port& port = *Store::get()->findPortByBoard(3);
     ASSERT_EQ(port.record<Counter>("counter").value, 0u);
 
-    // Another process changes the temperature, two records, a blob and a setting of the port. In the second record, it
-    // changes the last byte. A blob is a named sequence of bytes. Its name can contain any characters.
+    // Another process changes data of each kind. The name of a blob can contain any characters.
     ASSERT_TRUE(runInOtherProcess([] {
         const Port& samePort = *Store::get()->findPortByBoard(3);
         samePort->temperature = 99;

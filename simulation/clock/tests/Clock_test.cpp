@@ -57,8 +57,8 @@ static int waitForCondition(clockid_t clock, const timespec& deadline)
     return result;
 }
 
-// Each function waits for 5 seconds of the host. After that, both clocks of the host must show that at least 5 seconds
-// have passed. In real time, all 14 waits together must take much less than 70 seconds.
+// Each function waits for 5 seconds of the host. In real time, all 14 waits together must take much less than 70
+// seconds.
 TEST(HostClock, ShortensAllFunctionsThatWait)
 {
     // Nothing ever posts this semaphore, and no event occurs for `epoll`. So each wait below ends only when its 5
@@ -172,8 +172,8 @@ TEST(HostClock, IsSharedByAllProcesses)
     std::this_thread::sleep_for(10s);
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
 
-    // The program "date" prints the time in seconds. It runs on this host, and on a simulated host that this host
-    // starts. In both cases, its time must be the time of this process.
+    // The program "date" runs on this host, and on a simulated host that this host starts. Both must have the same
+    // time.
     const std::string date = "date +%s";
     const struct {
         const char* title;

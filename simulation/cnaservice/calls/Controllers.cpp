@@ -64,8 +64,8 @@ const Setting portMask(MODE, "PortMask", "0..0xf");
 const Setting functionMask(MODE, "PCIFunctionMask", "0..0xff");
 const Setting traceLevel(MODE, "TraceLevel", "0|1|4|5|8|16|32|48|64|128|255");
 
-// Changes the log level for some of the destinations. For each destination, there is an argument "Yes" or "No", which
-// says whether its level changes. `firstChoice` is the index of the first of these arguments.
+// Changes the log level for the destinations whose argument is "Yes". `firstChoice` is the index of the first of these
+// arguments.
 CallResult changeLogLevels(Node& logging, const std::string& newLevel, const Arguments& arguments, size_t firstChoice)
 {
     for (size_t i = 0; i < std::size(LOG_DESTINATIONS); ++i)

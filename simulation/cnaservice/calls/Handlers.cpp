@@ -41,9 +41,8 @@ StatusCode checkValue(std::string_view allowedValues, const std::string& text)
 
 // ---- Registration
 
-// Returns the registered actions or settings. The key is the type of the node, and the name of the action
-// or setting. The map is a static variable of this function, because it must exist before the first Action
-// or Setting is constructed.
+// Returns the registered actions or settings. The key is the type of the node, and a name. The map must exist before
+// the first Action or Setting is constructed.
 template <typename Entry>
 static auto& getRegisteredHandlers()
 {

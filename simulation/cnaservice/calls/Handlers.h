@@ -1,13 +1,11 @@
-// Clients of the management service can run the actions of a node, and change its settings. The files of this folder
-// define these actions and settings. For example, these lines define the action "Ping" of the nodes
-// "TCPIPConfiguration", and allow clients to set the property "ETO" of the nodes "Target":
+// Clients of the management service can run actions of a node, and change its settings, for example:
 //
 //     static const Action ping("TCPIPConfiguration", "Ping", {"Address"},
 //                              [](Node& tcpIp, const Arguments& arguments) -> CallResult { ... });
 //     static const Setting eto("Target", "ETO", "0..3600");
 //
-// Clients cannot change properties without a setting. Actions and settings must behave like those of a real adapter,
-// even if the code that is tested expects something else.
+// Actions and settings must behave like those of a real adapter, even if the code that is tested expects something
+// else.
 #pragma once
 
 #include <array>
@@ -19,8 +17,8 @@
 
 namespace service {
 
-// The result of a call. The client receives only `status`. But for each thread, the service stores the last result,
-// like errno. The client can read the `code` and `text` of this result with getLastStatus().
+// The result of a call. The client receives only `status`. It can read `code` and `text` later with getLastStatus(),
+// which works like errno.
 struct CallResult {
     static constexpr int32_t FIRST_BACKEND_CODE = 16;  // for this code and all higher codes, `status` is FAILED
 
@@ -52,13 +50,11 @@ inline constexpr char ANY_TEXT[] = "";  // allowed values of an argument or a se
 // Returns DONE if the text is one of the allowed values. They are a list ("a|b|c"), a range ("1..9") or ANY_TEXT.
 StatusCode checkValue(std::string_view allowedValues, const std::string& text);
 
-// Defines an action. The parameters are written like this:
+// Defines an action. The parameters have these forms:
 //
 //     "Address"               required: the argument must not be absent or empty
 //     "[Address]"             optional
 //     "Cycles=1..4096"        only these values are allowed, see checkValue()
-//
-// The arguments are checked before the handler is called.
 struct Action {
     using Handler = CallResult (*)(Node& owner, const Arguments& arguments);
     struct Parameter {

@@ -34,9 +34,8 @@ const Action setPortSpeedAction(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[Cabl
                                     return setPortSpeed(port, arguments[0].value_or(""), *arguments[1], length);
                                 });
 
-// Returns a page of transceiver data: the property ".PageA0" or ".PageA2" of the port. If the port does not have this
-// property, the page consists of 64 invented words. Each word contains the page, the port number and its own index, so
-// that tests can see which data were read.
+// Returns a page of transceiver data: the property ".PageA0" or ".PageA2" of the port. Without this property, the page
+// consists of invented words, which are different for each page and port.
 const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"},
                          [](Node& port, const Arguments& arguments) -> CallResult {
                              constexpr int WORDS = 64;
@@ -87,8 +86,8 @@ const Action runCableTest(PHY, "RunTDR", {}, [](Node& phy, const Arguments&) -> 
 
 constexpr char KIND[] = "Kind=MacLoopBack|PhyLoopBack|OnePortLoopBack";
 
-// Returns the port that a loopback test uses. `source` is the number of the port that sends the data, and `destination`
-// is the number of the port that receives them. The simulation supports only tests in which both are the same port.
+// Returns the port that a loopback test uses. The simulation supports only tests in which a port receives its own data,
+// so `source` and `destination` must be the same port number.
 Node& getPortUnderTest(const Node& diagnostics, const Argument& source, const Argument& destination)
 {
     Node* port = diagnostics.parent()->findChildWithProperty(PORT, "PortNumber", *source);

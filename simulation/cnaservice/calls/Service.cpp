@@ -118,9 +118,8 @@ std::optional<Fault> Service::recordRequestAndGetFaultAfterDelay(const Request& 
     return std::nullopt;
 }
 
-// Carries out a request by calling `work`. If there is a fault for this request, the request fails instead. A request
-// that runs an action ("do") always changes the result that getLastStatus() returns. Other requests change it only if
-// they fail.
+// Carries out a request by calling `work`, unless a fault lets the request fail. getLastStatus() then returns the
+// result if it is a failure, or if the request runs an action ("do").
 template <typename Work>
 uint32_t Service::runCallOrSimulateFault(const Request& request, Work work)
 {
@@ -160,8 +159,8 @@ int32_t Service::getOrCreateMemberTag(const Member& member)
     return entry->second;
 }
 
-// A member is a property or an action of a node. Returns the name by which a client has searched for the member `tag`
-// of the node `owner`. Throws a CallResult if the node has no such member, or if the member has a different kind.
+// Returns the name of a member (a property or an action) for which a client has received this tag. Throws a CallResult
+// if `owner` has no such member.
 const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup kind)
 {
     const size_t index = size_t(tag) - FIRST_MEMBER_TAG;
@@ -190,9 +189,8 @@ static std::string getNameInTree(const Node& owner, const std::string& name)
 
 // ---- Calls
 
-// Finds a child, a property or an action of a node by its name, and returns its tag: the number by which clients refer
-// to it in later calls. A child has a tag from the beginning. A property or an action gets a tag when a client first
-// searches for its name.
+// Finds a child, a property or an action of a node, and returns its tag: the number by which clients refer to it in
+// later calls.
 uint32_t Service::findTagByName(int32_t parent, const std::string& name, int32_t* tag, int kind)
 {
     return runCallOrSimulateFault({"find", name}, [&]() -> CallResult {

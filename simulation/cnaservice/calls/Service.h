@@ -1,6 +1,5 @@
-// Simulates the management service of converged adapters. A call has the same effect as on a real host. But the
-// simulated service is stricter: a call with a wrong name, type, parent or argument fails. Tests use this class through
-// simulation/testing/TestService.h.
+// Simulates the management service of converged adapters, but is stricter: a call with a wrong name, type, parent or
+// argument fails.
 //
 // Only one service can exist in a process at a time.
 #pragma once

@@ -1,12 +1,12 @@
-// Simulates the configuration commands that report the versions, the attributes and the vital product data (VPD) of an
-// adapter, and the number and name of a port; and the commands for the boot BIOS and the beacon.
+// Simulates the configuration commands for versions, attributes, vital product data (VPD), the boot BIOS and the
+// beacon.
 //
 // Settings of a port in the scenario:
 //   flash-part      a number for the type of the flash chip
 //   boot-universal, boot-x86, boot-efi, boot-fcode   versions of the boot images
 //   boot-file       name of the file with the boot images
 //   port-names      one character for each port, for example "ABCD"
-//   reset-query     0 if the firmware supports only version 0 of the command 0x54, see readNeededReset()
+//   reset-query     0 if the firmware supports only version 0 of the command 0x54
 #include "simulation/adapters/Adapter.h"
 #include "simulation/driverlibrary/config/ConfigResponse.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
@@ -79,9 +79,8 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
     constexpr size_t NEEDED_RESET = 0, OTHER_CHANGES = 1, SUPPORTED_VERSION = 3;  // offsets in the response
     constexpr uint8_t VERSION_1 = 0x80;  // the firmware supports version 1 of the command
     Bytes content(4);
-    // The scenario defines the needed reset and the other changes, see Activation. The adapter reports them only while
-    // new firmware waits for a reset. The value NO_RESET is an exception: with this value, a test can report other
-    // changes without new firmware.
+    // The adapter reports the needed reset and other changes only while new firmware waits for a reset. With the value
+    // NO_RESET, a test can also report other changes without new firmware.
     const bool isNewFirmwareWaiting = getFlashFirmwareVersion(port) != port->firmwareVersion;
     const Activation activation = getFirmwareActivation(port);
     if (isNewFirmwareWaiting || activation.neededReset == Activation::NO_RESET) {

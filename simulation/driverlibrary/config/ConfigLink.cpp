@@ -114,8 +114,8 @@ uint8_t handleDportTestRequest(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, handleDportTestRequest);
 
-// Reports the results of a D_Port test. While a test is running, the response is CONFIG_BUSY. The test ends after a
-// number of requests for its results. The scenario can set this number with "dport-questions".
+// Reports the results of a D_Port test, or CONFIG_BUSY while the test is running. The test ends after "dport-questions"
+// requests for its results.
 uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
     if (!getAbilities(port).fibreChannel)
@@ -138,8 +138,8 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
     constexpr uint8_t PASSED = 1, ERROR_COUNTERS = 1;
     constexpr struct {
         uint8_t result, phase, flags;
-        // With the flag ERROR_COUNTERS, these are the numbers of errors that the local and the remote port have found.
-        // Without this flag, the first value is the latency, and the second value is 0.
+        // The numbers of errors that the local and the remote port have found. Without the flag ERROR_COUNTERS, the
+        // first value is the latency.
         uint32_t first, second;
     } PHASES[] = {
         {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};

@@ -1,5 +1,5 @@
-// Simulates the configuration commands that read and write the profile of a port. A profile is a list of descriptors.
-// The descriptor of the PCI function says whether the expansion ROM is visible to the host.
+// Simulates the profile of a port, which is a list of descriptors. One of them says whether the expansion ROM is
+// visible to the host.
 #include "simulation/driverlibrary/config/ConfigResponse.h"
 
 namespace sim {
@@ -41,8 +41,8 @@ uint8_t* getPciFunctionDescriptor(Profile& profile)
     return profile.descriptors[PCI_FUNCTION_INDEX];
 }
 
-// Returns the profile of the port, which is a list of descriptors. One of them describes the PCI function of the port.
-// The content of the others is not simulated. The first call creates the descriptors.
+// Returns the profile of the port. The first call creates the descriptors. Only the descriptor of the PCI function has
+// a simulated content.
 Profile& getPortProfile(const Port& port)
 {
     Profile& profile = port.record<Profile>("profile");

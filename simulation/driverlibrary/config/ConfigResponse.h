@@ -46,8 +46,8 @@ inline uint8_t refuseUnsupported(ConfigCommand& command)
     return refuse(command, CONFIG_UNSUPPORTED, ADDITIONAL_UNSUPPORTED);
 }
 
-// Returns a reader for the payload of the request. If the length in the header is less than `needed`, the reader is
-// empty. Then its ok() is false after the first read, and the handler rejects the request.
+// Returns a reader for the payload of the request. If the length in the header is less than `needed`, ok() is false
+// after the first read.
 inline ByteReader makeRequestReader(const ConfigCommand& command, size_t needed)
 {
     return ByteReader(command.request, command.claimedRequestLength < needed ? 0 : command.requestSize);
@@ -64,7 +64,7 @@ inline uint8_t fillResponse(ConfigCommand& command, const std::vector<uint8_t>& 
 }
 
 // Requests identify a port by a byte: bits 0 to 5 are the number of the port, and bits 6 and 7 are the kind of its
-// link. In a few commands, the kind is always 0.
+// link.
 enum LinkKind : uint8_t { NO_LINK_KIND = 0, FIBRE_CHANNEL_LINK = 1 };
 // Returns whether `field` identifies this port. `field` is the byte by which a request identifies a port.
 inline bool isRequestForPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)

@@ -36,8 +36,8 @@ int32_t getBeaconIdOfPort(const Port& port)
     return port.index() + 1;
 }
 
-// Switches the beacon off if its time has ended. Then returns the number of the port whose beacon is on (see
-// getBeaconIdOfPort()), or 0 if all beacons are off. Lock the adapter before you call this function.
+// Returns the number of the port whose beacon is on (see getBeaconIdOfPort()), or 0. Switches the beacon off if its
+// time has ended. Lock the adapter first.
 int32_t getPortWithActiveBeacon(SharedState& adapter)
 {
     if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTimeNs())
@@ -79,8 +79,8 @@ Trunks getTrunks(const Port& port)
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
     const SharedState& state = getSharedAdapterState(adapter);
-    // The links of the first two ports in each trunk mode. In mode 1, each of these ports has a trunk of two links. In
-    // mode 2, the first port has a trunk of four links. Other ports have no trunks.
+    // The links of the first two ports in each trunk mode: no trunks, two trunks of two links, or one trunk of four
+    // links. Other ports have no trunks.
     constexpr uint8_t MASKS[3][2] = {{0, 0}, {0x3, 0xC}, {0xF, 0}};
     const uint8_t linkCount = static_cast<uint8_t>(port.getNumericSetting("links", 4));
     const uint8_t existingLinks = static_cast<uint8_t>((1 << linkCount) - 1);

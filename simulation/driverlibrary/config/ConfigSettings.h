@@ -1,7 +1,4 @@
-// Settings of an SLI-4 port. Configuration commands change them. Two mailbox commands report them:
-//
-// - 0x0B reports whether the fabric assigns names, the topology, and the forced speed.
-// - 0x95 reports the error correction and the trunks.
+// Settings of an SLI-4 port. Configuration commands change them. The mailbox commands 0x0B and 0x95 report them.
 #pragma once
 
 #include "simulation/adapters/Store.h"
@@ -26,8 +23,8 @@ struct PortSettings {
     uint8_t fec;                // 1 if the forward error correction is enabled
     uint8_t fabricAssignsWwpn;  // 1 if the fabric assigns the port name
     uint8_t fabricAssignsBootTarget;
-    // The topology, in the format of mailbox command 0x0B. 0 if the port has no such setting, otherwise the sum of:
-    // - 0x80, which says that the byte is valid
+    // The topology, in the format of mailbox command 0x0B: 0 if the port has no such setting, otherwise the sum of:
+    // - 0x80, which marks a valid byte
     // - 0x10 for a point-to-point connection, or 0x20 for a loop
     // - 0x40 if the port may also use the other topology
     uint8_t topology;
@@ -43,12 +40,12 @@ struct Trunks {
     uint8_t linkMask;        // a bit for each link that now belongs to the trunk of this port, in bits 0 to 3
 };
 Trunks getTrunks(const Port& port);
-// Returns the byte by which the port reports the links of its trunk. Bits 4 to 7 say which links of the adapter belong
-// to the trunk. Bits 0 to 3 say which of these links are up.
+// Returns the byte that describes the trunk of the port: bits 4 to 7 are the links of the trunk, and bits 0 to 3 those
+// that are up.
 uint8_t getTrunkLinkBits(const Port& port, const Trunks& trunks);
 
-// Switches the beacon of a port on or off. If `seconds` is not 0, the beacon is switched off again after this time.
-// Only one beacon of an adapter can be on. So this function returns false if the beacon of another port is already on.
+// Switches the beacon of a port on or off. If `seconds` is not 0, the beacon goes off again after this time. Returns
+// false if the adapter already has another beacon on.
 bool setBeacon(const Port& port, bool on, uint32_t seconds = 0);
 bool isBeaconOn(const Port& port);
 

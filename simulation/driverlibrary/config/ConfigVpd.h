@@ -10,15 +10,15 @@
 
 namespace sim {
 
-// Returns the value of a keyword in the VPD. These are the keywords:
+// Returns the value of a keyword in the VPD:
 //
 //     PN  part number               V1  description
 //     EC  version of the adapter    V2  model
 //     SN  serial number             V3  types of programs
 //     VG  text of a server maker    V4  number of the port
 //
-// The scenario can replace a value with "vpd.KEYWORD = TEXT". If the text is empty, the VPD does not contain the
-// keyword. The setting "vpd.further = Z1 one Z2 two" adds the keywords Z1 and Z2. Any two bytes can be a keyword.
+// The scenario can replace a value with "vpd.KEYWORD = TEXT". An empty text removes the keyword. The setting
+// "vpd.further = Z1 one Z2 two" adds the keywords Z1 and Z2.
 std::string getVpdValue(const Port& port, const char* keyword);
 
 // Returns false if the scenario contains "vpd = none".

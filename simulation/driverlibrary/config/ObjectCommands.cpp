@@ -56,8 +56,7 @@ ObjectRequest parseFlashObjectRequest(const ConfigCommand& command, BufferDescri
 }
 
 // Returns the maximum number of bytes or list entries that one command transfers, even if the buffers are larger. The
-// scenario can set this limit with "object-round". By default, a command can transfer the largest length that a request
-// can contain.
+// scenario can set this limit with "object-round".
 size_t getTransferLimit(const Port& port)
 {
     constexpr uint32_t LARGEST_LENGTH = LENGTH_MASK;

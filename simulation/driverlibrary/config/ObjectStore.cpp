@@ -138,8 +138,8 @@ bool wasFactoryObjectRemoved(const Port& port, const std::string& name)
     return getPortThatStoresObject(port, name).readBlobSize(REMOVED + name, unusedSize);
 }
 
-// Creates the content that the factory has written to an object. Returns false if the factory has not created such an
-// object, or if it was removed. Before you call this function, check that no program has replaced the content.
+// Creates the content that the factory has written to an object. Returns false if there is no such content. First check
+// that no program has replaced it.
 bool makeFactoryObjectContent(const Port& port, const std::string& name, Bytes& content)
 {
     const FactoryObject* factoryObject = findFactoryObject(port, name);
@@ -316,8 +316,8 @@ std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& o
 
 void writeFirmwareDump(const Port& port)
 {
-    // DUMP_OBJECT can contain only one dump. Until a program removes this object, newer dumps are stored under other
-    // names. These names must be sorted by age, so all numbers in them need the same length.
+    // DUMP_OBJECT can contain only one dump. Newer dumps wait under names that are sorted by age, so all numbers in
+    // them need the same length.
     constexpr uint32_t FIRST_NUMBER = 1'000'000'000;
     constexpr uint8_t FIRST_FILL_BYTE = 0xD5;
     constexpr uint64_t DEFAULT_DUMP_SIZE = 5000;  // in bytes

@@ -1,9 +1,6 @@
 // The file system in the flash of an SLI-4 adapter. It stores named objects. Each port has its own objects for its
 // configuration and its VPD. All other objects belong to the whole adapter.
 //
-// The content that the factory has written to an object is not stored. It is calculated whenever a program reads the
-// object.
-//
 // Lock the port before you call these functions.
 #pragma once
 
@@ -25,9 +22,8 @@ bool removeObject(const Port& port, const std::string& name);
 // Reads up to `size` bytes of an object, beginning at `offset`. Returns the number of bytes that were read.
 size_t readObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
 
-// Writes a piece of an object's new content. The first piece has the offset 0, and each other piece must begin where
-// the previous one ended. Otherwise this function returns false. The object keeps its old content until
-// commitWrittenObject() is called.
+// Writes a piece of an object's new content. Returns false if the piece does not begin where the previous one ended.
+// The object keeps its old content until commitWrittenObject() is called.
 bool writeObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
 void commitWrittenObject(const Port& port, const std::string& name);
 
@@ -39,10 +35,8 @@ struct ObjectEntry {
 // Returns an empty list if there is no such directory.
 std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& directory);
 
-// Writes a dump to DUMP_OBJECT, as the firmware does when a program requests a dump with KDL_SetDumpEnv(). If
-// DUMP_OBJECT still contains an older dump, the new dump waits until the older one was removed. The setting "dump-size"
-// is the size of the dump in bytes. The unused end of the first dump contains the byte 0xD5, that of the next dump
-// 0xD6, and so on.
+// Writes a dump to DUMP_OBJECT, as the firmware does after KDL_SetDumpEnv(). The dump waits until an older dump was
+// removed. Each dump ends with a different byte: first 0xD5, then 0xD6, and so on.
 void writeFirmwareDump(const Port& port);
 
 // Checks new firmware that was written to FIRMWARE_OBJECT, but not committed. commitWrittenObject() commits the

@@ -11,8 +11,8 @@
 namespace sim {
 namespace {
 
-// Byte offsets in the mailbox. If a request has the flag EMBEDDED, its header and its payload are in the mailbox
-// itself. Otherwise they are in the data area, which is after the mailbox.
+// Byte offsets in the mailbox. Requests with the flag EMBEDDED are in the mailbox itself, and all others in the data
+// area after it.
 constexpr size_t FORM = 4;            // byte with the flag EMBEDDED
 constexpr size_t PAYLOAD_LENGTH = 8;  // length of header and payload, but at most LARGEST_EMBEDDED
 constexpr size_t EMBEDDED_HEADER = 24;
@@ -32,9 +32,8 @@ constexpr size_t ADDITIONAL_STATUS = 5;
 constexpr size_t RESPONSE_LENGTH = 8;
 constexpr size_t WHOLE_RESPONSE_LENGTH = 12;
 
-// Returns the registered handlers. The key is subsystem << 8 | opcode. The map is a static variable of this function,
-// because handlers register themselves while the library is being loaded. A global variable may not exist yet at that
-// time.
+// Returns the registered handlers. The key is subsystem << 8 | opcode. Handlers register themselves so early that a
+// global variable may not exist yet.
 std::map<int, ConfigFunction>& getRegisteredHandlers()
 {
     static std::map<int, ConfigFunction> all;

@@ -1,6 +1,5 @@
-// Simulates mailbox command 0x9C, which copies the boot BIOS into the expansion ROM. The adapter first erases the ROM,
-// and then copies the program. The caller sends the command repeatedly until the copy is complete. Each reply contains
-// the progress and a context word. The next command must contain this context word.
+// Simulates mailbox command 0x9C, which copies the boot BIOS into the expansion ROM. The caller repeats the command
+// until the copy is complete. Each command must contain the context word from the previous reply.
 #include <algorithm>
 
 #include "simulation/driverlibrary/Handlers.h"

@@ -30,9 +30,8 @@ ProgramId findNextBootCodeId(const Port& port, Flash& flash, const WakeUpRecord&
 {
     const bool usesExpansionRom = record.expansionRom.first != 0;
     if (usesExpansionRom) {
-        // The record contains the id of a program. If the boot area contains this program, the adapter loads it from
-        // there. Otherwise the adapter loads the program in the expansion ROM. This ROM contains only one program, so
-        // the id in the record does not matter.
+        // If the boot area contains the program in the record, the adapter loads it from there. Otherwise the adapter
+        // loads the only program in the expansion ROM, whatever the record contains.
         const bool isInBootArea = record.expansionRom.first == flash.area(Area::Boot).id;
         return isInBootArea ? record.expansionRom : flash.expansionRom;
     }
@@ -62,8 +61,8 @@ bool listProgramsOfNextStart(const Port& port, Flash& flash, LoadedPrograms& loa
     return record.firmware.first && std::ranges::none_of(flash.areas, &FlashArea::isDamaged);
 }
 
-// Returns the version of the firmware or the boot code that the port reports after its next start. If the id does not
-// change, this is `currentVersion`. This text is not calculated from the id, because the scenario can define any text.
+// Returns the version that the port reports after its next start. If the id does not change, this is `currentVersion`,
+// because the scenario can define any text.
 std::string getVersionAfterNextStart(ProgramId next, ProgramId running, const char* currentVersion)
 {
     if (next.first == running.first)
@@ -90,7 +89,7 @@ Flash& getFlash(const Port& port)
 FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
 {
     // Before the first change, the flash contains the programs that the factory has installed. This is the last chance
-    // to record them. The wake-up record says which programs the adapter loads when it starts.
+    // to record them.
     if (!flash.changed) {
         flash.factoryWakeUp = getFactoryWakeUpRecord(port);
         flash.running = getRunningFactoryPrograms(port);

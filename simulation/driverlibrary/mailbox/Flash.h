@@ -1,9 +1,8 @@
 // The flash of adapters below SLI-4. It consists of several areas. A program can write a whole area, or single firmware
-// programs, see Programs.h. The flash also contains the expansion ROM, and the key for signed firmware.
+// programs, see Programs.h.
 //
-// An adapter loads its programs when it starts. So a change of the flash takes effect at the next start. The wake-up
-// record says which programs the adapter loads. The adapter cannot start if one of them is missing or damaged, or if an
-// area is damaged.
+// When the adapter starts, it loads the programs in the wake-up record. It cannot start if one of them is missing or
+// damaged, or if an area is damaged.
 #pragma once
 
 #include "simulation/driverlibrary/mailbox/Programs.h"

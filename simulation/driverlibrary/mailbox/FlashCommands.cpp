@@ -4,8 +4,8 @@
 // - 0x81 writes an area.
 // - 0x01 writes to an address. Only the oldest adapters use this command.
 //
-// The caller first erases the flash, and then sends the data in pieces. Each piece must begin where the previous one
-// ended. If the caller makes a mistake, the adapter accepts the data, but they are damaged in the flash.
+// The caller first erases the flash, and then sends the data in pieces. The adapter also accepts wrong pieces, but then
+// the data in the flash are damaged.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -54,10 +54,8 @@ void startFlashTransfer(const Port& port, const Transfer& transfer)
     port.removeBlob(INCOMING);
 }
 
-// Adds a piece of the new firmware to the blob INCOMING. Returns false if the command is not valid.
-//
-// The adapter does not refuse a piece at a wrong address. It marks the transfer as damaged, and later the firmware that
-// it stores.
+// Adds a piece of the new firmware to the blob INCOMING. Returns false if the command is not valid. A piece at a wrong
+// address is accepted, but damages the firmware.
 bool receiveFirmwarePiece(const Port& port, Mailbox& mailbox, uint32_t address)
 {
     constexpr size_t MAX_LENGTH = 128;

@@ -1,5 +1,5 @@
-// Simulates mailbox command 0xF9, which reads and changes the key for signed firmware. If the scenario contains
-// "key-commands = 0", the adapter does not support this command, and accepts firmware with a signature for any key.
+// Simulates mailbox command 0xF9, which reads and changes the key for signed firmware. With the setting "key-commands =
+// 0", the adapter does not support this command, and accepts all keys.
 #include <algorithm>
 
 #include "common/HexText.h"
@@ -26,15 +26,14 @@ bool supportsFirmwareKeyCommands(const Port& port)
     return needsSignedFirmware(port) && port.getNumericSetting("key-commands", 1);
 }
 
-// Returns a character of a name in the mailbox. The name begins at `offset`. The first character of each word is in its
-// highest byte, so `index ^ 3` reverses the order within a word.
+// Returns a character of the name that begins at `offset` in the mailbox. The first character of each word is in its
+// highest byte.
 uint8_t& characterAt(Mailbox& mailbox, size_t offset, size_t index)
 {
     return mailbox.u8(offset + (index ^ 3));
 }
 
-// Replies with the name of the current key. The adapter accepts only firmware with a signature for this key. With the
-// setting "key-name", the reply contains a name that need not be in DOWNLOAD_KEYS.
+// Replies with the name of the current key for signed firmware. The setting "key-name" replaces this name by any text.
 uint16_t replyWithFirmwareKeyName(const Port& port, Mailbox& mailbox)
 {
     constexpr size_t LENGTH = 8, NAME = 12;

@@ -1,5 +1,5 @@
-// Simulates the driver calls that send a mailbox command to an adapter. Each call copies the caller's mailbox, runs the
-// handler of the command (see Handlers.h), and copies the reply into the caller's mailbox.
+// Simulates the driver calls that send a mailbox command to an adapter. Handlers.h explains the handlers of the
+// commands.
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -20,9 +20,8 @@ constexpr size_t MAILBOX_SIZE = 256;
 constexpr size_t LARGEST_TRANSFER = 64 * 1024;
 constexpr uint8_t DATA_BUFFER_MODE = 5;
 
-// Returns the registered handlers. The index is the command code. The array is a static variable of this function,
-// because handlers register themselves while the library is being loaded. A global variable may not exist yet at that
-// time.
+// Returns the registered handlers. The index is the command code. Handlers register themselves so early that a global
+// variable may not exist yet.
 std::array<MailboxFunction, 256>& getRegisteredHandlers()
 {
     static std::array<MailboxFunction, 256> all{};
@@ -45,8 +44,8 @@ uint16_t runHandler(Port& port, Mailbox& mailbox)
     return handler ? handler(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
 
-// Runs the handler. If the adapter is restarting, the driver repeats the command up to `retries` times. Before each
-// retry, it waits for the end of the restart, but not longer than `delayMs` milliseconds.
+// Runs the handler. If the adapter is restarting, repeats the command up to `retries` times, and before each retry
+// waits up to `delayMs` milliseconds.
 uint16_t runHandlerWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delayMs)
 {
     for (;;) {
@@ -68,9 +67,8 @@ int convertStatusToOkOrFailed(uint16_t status)
     return status == MAILBOX_OK ? KDL_OK : KDL_FAILED;
 }
 
-// Converts the status of the mailbox into the return value of the newer functions, whose names begin with KDL_. If the
-// adapter is overheated, these functions return KDL_OVERHEATED. If it is dead or busy, or does not reply in time, they
-// return the mailbox status itself. KDL_MAILBOX_FAILED means that the caller finds the reason in the mailbox.
+// Converts the status of the mailbox into the return value of the newer functions, whose names begin with KDL_.
+// KDL_MAILBOX_FAILED means that the caller finds the reason in the mailbox.
 int convertStatusToDetailedResult(uint16_t status)
 {
     switch (status) {
@@ -102,9 +100,8 @@ struct Transfer {
     int (*resultOf)(uint16_t status) = convertStatusToDetailedResult;
 };
 
-// Sends the caller's mailbox to the adapter, and copies the reply into the caller's mailbox. A test can define a fault:
-// then the caller receives the result and the statuses of the fault. If `callTakesEffect` is true, the adapter still
-// carries out the command.
+// Sends the caller's mailbox to the adapter, and copies the reply into the caller's mailbox. If a test has defined a
+// fault, the caller receives its results.
 int issueMailbox(int board, const char* call, const Transfer& transfer)
 {
     Port* port = findBoardPort(board);

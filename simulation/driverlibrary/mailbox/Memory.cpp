@@ -46,8 +46,8 @@ void putProgramDescription(MemoryWords& words, uint32_t address, const char (&te
         words[address + i] = loadBe<uint32_t>(text + i);
 }
 
-// A program consists of a header and a body. The body contains the description of the program, such as "SLI-1 Overlay",
-// and a pointer by which other programs find the description. The simulation does not fill the rest of the body.
+// A program consists of a header and a body. The body contains a description, such as "SLI-1 Overlay", and a pointer by
+// which other programs find the description.
 constexpr uint32_t HEADER_SIZE = 48;
 constexpr uint32_t DESCRIPTION_OFFSET = 32;  // offset of the description in the body
 
@@ -80,8 +80,8 @@ void putRamProgramInMemory(MemoryWords& words, uint32_t address, const Program& 
     putProgramDescription(words, address + DESCRIPTION_OFFSET, program.description);
 }
 
-// A load list is a linked list. Each node contains the address of a program. The last node points to the head of the
-// list. There is a list of the programs in the flash, and a list of the programs in the RAM.
+// A linked list of programs. Each node contains the address of a program, and the last node points to the head of the
+// list. There is one list for the flash, and one for the RAM.
 struct LoadList {
     uint32_t headAddress;  // the word at this address points to the first node
     uint32_t firstNodeAddress;
@@ -110,8 +110,8 @@ void putLoadList(MemoryWords& words, const LoadList& list, const std::vector<Pro
     words[previousNode] = list.headAddress;
 }
 
-// Returns the words of the adapter's memory that describe its programs: the load list of the programs in the flash, and
-// the load list of the running programs in the RAM. Also returns the result of the self test and the size of the SRAM.
+// Returns the simulated words of the adapter's memory: the load lists of the programs in the flash and in the RAM, the
+// result of the self test, and the size of the SRAM.
 MemoryWords createMemoryWithPrograms(const Port& port)
 {
     MemoryWords words;

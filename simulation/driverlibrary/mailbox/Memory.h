@@ -1,5 +1,4 @@
-// The memory of an adapter. It contains lists of programs, the programs, the result of the self test, and the size of
-// the memory. A test can replace a part of the memory:
+// The memory of an adapter, which contains the lists of its programs. A test can replace a part of the memory:
 //
 //     port.writeBlob("memory/0000079c", words, size);   // address in 8 hexadecimal digits
 #pragma once

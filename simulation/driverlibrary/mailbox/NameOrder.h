@@ -1,5 +1,5 @@
-// Converts world-wide names to the byte order of an adapter, and back. An adapter below SLI-4 stores a name as two
-// words, and the bytes of each word are in reverse order. SLI-4 adapters do not change the order.
+// Converts world-wide names to the byte order of an adapter, and back. A name consists of two words. Adapters below
+// SLI-4 reverse the bytes of each word.
 #pragma once
 
 #include <cstring>

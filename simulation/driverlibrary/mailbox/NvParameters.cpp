@@ -1,6 +1,5 @@
-// Simulates the mailbox commands for the non-volatile parameters, which contain the world-wide names of a port. 0x02
-// reads them, and 0x03 writes them to the flash. 0x32 sets volatile names, which are lost when the host is switched
-// off.
+// Simulates the mailbox commands for the non-volatile parameters, which contain the world-wide names of a port.
+// Volatile names are lost when the host is switched off.
 #include "common/Bytes.h"
 #include "simulation/adapters/Names.h"
 #include "simulation/adapters/Restart.h"

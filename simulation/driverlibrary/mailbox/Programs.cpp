@@ -178,8 +178,7 @@ WakeUpRecord getFactoryWakeUpRecord(const Port& port)
 LoadedPrograms getRunningFactoryPrograms(const Port& port)
 {
     using enum ProgramType;
-    // The kernel is not in the list of programs. It has an area of its own in the flash, so its id is made here. In the
-    // ids of programs, the type Utility also stands for kernels.
+    // The kernel has its own area in the flash, so it is not in the list of programs. Its id has the type Utility.
     const uint32_t kernel = makeProgramIdWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion));
     LoadedPrograms loaded{.kernel = kernel, .bootCode = findFirstProgramId(port, BootBios)};
     for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3}) {

@@ -31,8 +31,8 @@ inline std::string flashBlobNameOf(ProgramId id)
     return "flash/program/" + std::to_string(id.first) + "." + std::to_string(id.second);
 }
 const Program* findProgram(const Port& port, ProgramId id);
-// Stores a program, and replaces an older program with the same id. Returns false if there are already MAX_PROGRAMS
-// programs. The program is marked as damaged if `isDamaged` is true, or if its checksum is wrong.
+// Stores a program, and replaces an older program with the same id. Returns false if there are too many programs. Marks
+// a program with a wrong checksum as damaged.
 bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged);
 // Returns false if there is no such program.
 bool removeProgram(const Port& port, ProgramId id);

@@ -81,9 +81,8 @@ std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
         return {bytes, bytes + sizeof wakeUp};
     }
     if (region == (isBelowSli4 ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
-        // The region contains the IEEE address of the port, in the form of a port name. The first byte of such a name
-        // is 0x10. SLI-4 adapters store 0 instead, and the management library inserts the right byte after it has read
-        // the region.
+        // The region contains the IEEE address of the port, in the form of a port name. SLI-4 adapters store 0 as its
+        // first byte, which the management library corrects.
         constexpr uint8_t NAME_WITH_IEEE_ADDRESS = 0x10;
         uint8_t name[sizeof port->factoryWwpn];
         memcpy(name, port->factoryWwpn, sizeof name);

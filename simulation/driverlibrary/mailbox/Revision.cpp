@@ -23,9 +23,8 @@ constexpr uint32_t REQUEST_SLI3 = 1u << 27;
 constexpr uint8_t IS_DETAILED = 0x40, HAS_SLI3 = 0x04;  // flags in the reply
 constexpr int CHIP_SHIFT = 12;
 
-// Most adapters report the id of their chip in word 2 of the mailbox (at CHIP), and 0 in word 3 (at SECOND_CHIP). With
-// the setting "chip-word = 3", the id is in word 3, and word 2 is 0. The adapter 0xF700 also reports its id in word 3,
-// but it has a meaningless value in word 2.
+// Most adapters report the id of their chip in word 2 of the mailbox. With the setting "chip-word = 3", the id is in
+// word 3, and word 2 is 0. The adapter 0xF700 also has a meaningless value in word 2.
 void putChipId(const Port& port, Mailbox& mailbox)
 {
     constexpr uint16_t MEANINGLESS_CHIP_DEVICE = 0xF700;

@@ -85,8 +85,8 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     EXPECT_EQ(overheated.celsius, 105u);
     EXPECT_NE(overheated.thread, std::this_thread::get_id());
 
-    // The payload of an RSCN consists of its code, the size of an entry, its own size, and one entry. The entry is the
-    // last argument of notifyChange(): a byte with the format of the address, and the address.
+    // The payload of an RSCN consists of its code, the size of an entry, its own size, and one entry: the last argument
+    // of notifyChange().
     constexpr uint8_t RSCN_CODE = 0x61, ENTRY_SIZE = 4, PAYLOAD_SIZE = 8;
     sim::notifyChange(port, sim::Change::Targets, 0x01020304);
     EXPECT_EQ(waitForEvent().data,
@@ -95,8 +95,7 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_OK);
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_FAILED) << "it is already unregistered";
 
-    // Only the RSCN handler of this port is still registered. Three events occur, but only the last one is reported.
-    // The first one is a temperature event, which has no handler. The second one belongs to another port.
+    // Only the RSCN handler of this port is still registered, so only the last of the three events is reported.
     constexpr uint32_t ADDRESS = 1, LAST_ADDRESS = 2;
     constexpr int NORMAL_CELSIUS = 40;
     constexpr bool IS_OVERHEATED = false;

@@ -1,7 +1,7 @@
 // CTest runs this file on a simulated host.
 //
-// Tests the lists for optimised access storage (OAS): LUNs that the driver serves first. The driver uses the current
-// list. When the driver is loaded, the configured list replaces the current list.
+// Tests the lists for optimised access storage (OAS). When the driver is loaded, the configured list replaces the
+// current list.
 #include "common/Bytes.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Targets.h"

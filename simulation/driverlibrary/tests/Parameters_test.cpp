@@ -81,8 +81,8 @@ TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
     const sim::Port& port = this->port(DIREZOV_G5);
     ASSERT_EQ(SetCfgParam(port->board, findParameterIndex(port, "nodev-tmo"), 17), KDL_OK);
 
-    // Then the configuration file is written, with the value 45. The driver uses this value only after it has been
-    // loaded again. The text after "#" is a comment, so automap keeps its default value 1.
+    // The driver uses the new value 45 only after it has been loaded again. The text after "#" is a comment, and has no
+    // effect.
     writeFile("/etc/modprobe.d/riz-frfc.conf",
               "# Dovove frfc options\n"
               "options frfc frfc_nodev_tmo=45 frfc_log_verbose=0x40 frfc_log_verbose_console=1 # frfc_automap=0\n");
@@ -93,9 +93,8 @@ TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
     EXPECT_EQ(readParameterValue(port, "log-verbose-console"), 1u);
     EXPECT_EQ(readParameterValue(port, "automap"), 1u);
 
-    // A driver of version 7 reads a different file. A line with the name "frfc77_..." applies only to the port with the
-    // instance number 77, and has priority over a line with the name "frfc_...". The value -1 means that the port uses
-    // the value of all ports.
+    // A driver of version 7 reads a different file. "frfc77_..." applies only to the port with the instance number 77.
+    // The value -1 means that the port uses the value of all ports.
     for (const uint16_t family : {DIREZOV_G5, PELLIX})
         strcpy(this->port(family)->driverVersion, "7.4.14");
     port.changeSetting("driver-instance", "77");

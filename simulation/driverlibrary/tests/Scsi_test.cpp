@@ -65,8 +65,8 @@ protected:
 
 TEST_F(DriverScsi, SendsCommandsThroughVirtualPort)
 {
-    // The fixture has added a target with one disk, which has the LUN 261. The functions below send their commands to
-    // this target through a virtual port. In FCP, the number of a LUN above 255 has the prefix 0x4000.
+    // The functions below send their commands through a virtual port, to a target with one disk. In FCP, the number of
+    // a LUN above 255 has the prefix 0x4000.
     uint64_t fcpLun;
     sim::encodeLun(&fcpLun, DISK_LUN);
     EXPECT_EQ(loadBe<uint64_t>(&fcpLun), uint64_t{0x4000 | DISK_LUN} << 48);

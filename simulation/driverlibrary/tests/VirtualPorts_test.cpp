@@ -26,8 +26,8 @@ KdlVport makeVirtualPortRecord(uint8_t last)
 
 uint32_t countVirtualPorts(const sim::Port& port)
 {
-    // If the capacity in list->count is 0, the driver only writes the number of virtual ports into this member. But it
-    // may also overwrite the memory after the list. So the memory is larger than needed.
+    // If the capacity is 0, the driver only writes the number of virtual ports. But it may also overwrite the memory
+    // after the list, so this memory is larger than needed.
     const auto list = makeEntryList(&KdlVportList::count, 64);
     list->count = 0;
     const int result = KDL_VPGetList(port->board, list.get());

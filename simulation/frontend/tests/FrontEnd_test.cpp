@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host.
-// Tests the Java classes that replace the front end in tests, and the functions of Java.h. The native methods of this
-// file replace those of the library, because the tests need native methods that make mistakes.
+// Tests the Java classes that replace the front end in tests, and the functions of Java.h. This file has its own native
+// methods, because some of them must make mistakes.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -88,8 +88,7 @@ protected:
 
 TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 {
-    // callReadLastByte() calls a native method. This method reads the last byte of NAME with a getter, and stores the
-    // byte in `holder` with a setter. listCallsIntoJava() returns the names of the getter and the setter.
+    // callReadLastByte() calls a native method, which reads the last byte of NAME and stores the byte in `holder`.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     EXPECT_EQ(holder["value"].number(), LAST_BYTE);
     EXPECT_THAT(listCallsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
@@ -104,9 +103,8 @@ TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 
 TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 {
-    // The native method readLastByte() makes two calls into Java. So repeatWithEachJavaCallFailing() runs it three
-    // times: first with a failure of the first call, then with a failure of the second call, and at last without a
-    // failure. After each failure, it calls checkFailure(). It returns the result of the last run.
+    // readLastByte() makes two calls into Java. So repeatWithEachJavaCallFailing() runs it three times: with a failure
+    // of each call, and then without a failure.
     std::vector<std::string> failedCalls;
     const auto checkFailure = [&](const std::string& failedCall, const Java& result) {
         failedCalls.push_back(failedCall);
@@ -154,9 +152,8 @@ TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 
 TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
 {
-    // All Java classes of this test are replacements for classes of the real front end. A setter stores each argument
-    // under the name of its parameter, for example "portWwn". The test reads the value by this name, or with a getter.
-    // No setter has stored a value for getBoundScsiTargetNumber(), so this getter returns "scsiTargetNumber" instead.
+    // A setter stores each argument under the name of its parameter, for example "portWwn". No setter has stored a
+    // value for getBoundScsiTargetNumber(), so this getter returns "scsiTargetNumber" instead.
     constexpr int BUS = 1, TARGET = 2, LUN = 3, FC_ID = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
     constexpr bool ANY_FLAG = true;
     const Java mapping = createObject("TargetMapping");
@@ -171,8 +168,8 @@ TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
     mapping.set("boundScsiTargetNumber", OTHER_TARGET);
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), OTHER_TARGET);
 
-    // The boot settings are an object that contains another object for each setting. The getters of the boot settings
-    // return the values of these inner objects. Their argument requests the value that a user has changed.
+    // The boot settings contain an object for each setting, and their getters return the values of these objects.
+    // CHANGED requests the value that a user has changed.
     const Java boot = createObject("BootParams");
     constexpr bool ENABLED = true, DISABLED_BY_DEFAULT = false, CHANGED = true;
     boot["adapterBootEnabled"].call("setBootParamBoolean", {ENABLED, DISABLED_BY_DEFAULT});
@@ -181,15 +178,14 @@ TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
     boot["topology"].set("value", TOPOLOGY);
     EXPECT_EQ(boot.call("getTopologyValue", {CHANGED}), TOPOLOGY);
 
-    // The boot settings also contain a list of eight boot devices. The LUN of a boot device consists of 8 bytes. Here,
-    // these are the bytes of NAME, and the last of them is 0xF7.
+    // The boot settings also contain eight boot devices. The LUN of a boot device has 8 bytes, here the bytes of NAME.
     constexpr int TARGET_ID = 3, LAST_INDEX = 7;
     const Java lastDevice = boot["bootDevices"][LAST_INDEX];
     lastDevice.call("setBootDeviceParamsOpenBoot", {NAME, FC_ID, LUN, NAME, TARGET_ID});
     EXPECT_EQ(boot["bootDevices"][LAST_INDEX].call("getLunByte", {LAST_INDEX, CHANGED}), 0xF7);
 
-    // A setter stores a copy of an array. So the stored address still begins with 0x20, the first byte of NAME, after
-    // the test has changed the first byte of its own array to 0.
+    // A setter stores a copy of an array. So the stored address keeps its first byte when the test changes its own
+    // array.
     constexpr int TCP_PORT = 3260, VERSION = 0;
     const Java bytes = NAME, address = createObject("TcpIpInfo");
     address.call("setTcpIpInfo", {bytes, TCP_PORT, VERSION});
@@ -204,8 +200,8 @@ TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
     targets.call("SetListEntry", {"iqn.a", "alias", CONNECTED, NO_SESSIONS, UNKNOWN_FLAG});
     EXPECT_EQ(targets["entries"][0].call("getAlias"), "alias");
 
-    // If no setter has stored an array, the getter returns an array with the default length, which is eight (see
-    // Conversions.java). The priority matrix is an array of arrays, so each of its elements also has eight elements.
+    // If no setter has stored an array, the getter returns an array with eight elements (see Conversions.java). The
+    // priority matrix is an array of such arrays.
     EXPECT_EQ(createObject("CeePriorityGroup").call("getPriorityMatrix")[LAST_INDEX].size(), 8);
 }
 

@@ -48,8 +48,7 @@ TEST_F(HbaEvents, CallbackReceivesEventsOfItsPortUntilRemoved)
     HBA_CALLBACKHANDLE callback;
     ASSERT_EQ(HBA_RegisterForAdapterPortEvents(Listener::onEvent, &listener, handle, name, &callback), HBA_STATUS_OK);
 
-    // The link of the port goes down and up again, and then a target changes. The callback receives these three events.
-    // In the meantime, the link of another port goes down. The callback must not receive this event.
+    // The callback must receive the three events of its own port, but not the event of the other port.
     constexpr uint32_t TARGET_ADDRESS = 0x010203, NO_ADDRESS = 0;
     const std::string board = std::to_string(port->board);
     ASSERT_EQ(runAdapterctl("link " + board + " down"), 0);

@@ -24,8 +24,8 @@ TEST_F(HbaFabric, NameServerRepliesWhileLinkIsUp)
         return HBA_SendCTPassThru(handle, request, sizeof request, reply, sizeof reply);
     };
 
-    // The reply begins with a preamble, which contains the result. The length of the port's name and the name itself
-    // follow. In the simulated fabric, the port with the address ADDRESS_OF_TARGET is called "Storage port 0".
+    // The reply begins with a preamble, which contains the result. Then follow the length of the port's name and the
+    // name.
     constexpr size_t RESULT = 8, NAME_LENGTH = 16, NAME = 17;  // byte offsets
     constexpr uint16_t REJECT = 0x8001, ACCEPT = 0x8002;
     ASSERT_EQ(sendRequest(ADDRESS_OF_TARGET), HBA_STATUS_OK);

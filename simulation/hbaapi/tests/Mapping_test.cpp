@@ -61,8 +61,8 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     ASSERT_EQ(HBA_GetBindingCapability(m_handle, m_name, &capability), HBA_STATUS_OK);
     EXPECT_EQ(capability, EXPECTED_CAPABILITY);
 
-    // One call tries to store all these bindings. Each binding identifies the same remote port, but in a different way
-    // (type), and assigns a bus and a target number to it. The call writes a status into each entry of the list.
+    // One call tries to store all these bindings, and writes a status into each of them. They identify the same remote
+    // port in different ways.
     const struct {
         const char* title;
         HBA_BIND_TYPE type;

@@ -1,5 +1,5 @@
-// Replaces the 32-bit HBA API library of the SNIA, which our 32-bit library needs. The build uses this file only if it
-// cannot download the real library. Unlike the real library, it loads only the first vendor library in /etc/hba.conf.
+// Replaces the 32-bit HBA API library of the SNIA if the build cannot download it. Unlike the real library, this file
+// loads only the first vendor library in /etc/hba.conf.
 #include "HbaApi.h"
 
 #include <dlfcn.h>

@@ -25,8 +25,7 @@ static T parseNumber(const Arguments& arguments, size_t index)
     return static_cast<T>(std::stoul(arguments.at(index), nullptr, 0));
 }
 
-// Creates a firmware file for the older adapters, which have the command interface SLI-3. USAGE lists the arguments
-// that follow the name of the file, for each extension. Images.h explains what the files contain.
+// Creates a firmware file for adapters with the command interface SLI-3. USAGE lists the arguments for each extension.
 static std::string createSli3FirmwareFile(const std::string& extension, const Arguments& arguments)
 {
     const auto family = parseNumber<uint16_t>(arguments, 0);

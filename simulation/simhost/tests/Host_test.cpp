@@ -94,8 +94,8 @@ static std::multiset<std::string> findWritableMounts(const std::string& mounts)
 
 TEST(SimulatedHost, CanOnlyWriteToItsOwnFoldersAndTheBuild)
 {
-    // The host can write to these folders, because they are its own. The list can contain a folder twice, for example
-    // on a machine where /opt is a link to /var/opt. So it is a multiset.
+    // The host can write to its own folders. A folder can be in this list twice, for example if /opt is a link to
+    // /var/opt.
     std::multiset<std::string> ownFolders{
         "/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
         "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};
@@ -135,8 +135,8 @@ static std::string require(const std::string& condition, const std::string& fail
     return condition + " || { echo \"" + failure + "\"; exit 1; }; ";
 }
 
-// A simulated host has its own folders /tmp, /opt, /run and /etc. If the project is in one of these folders, the host
-// must still use the real folder of the project, and not a copy.
+// A simulated host has its own folders /tmp, /opt, /run and /etc. But it must use the real folder of the project,
+// wherever this folder is.
 TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
 {
     // The test creates a small project in each of these folders, and starts a host there.
@@ -147,9 +147,8 @@ TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
         fs::create_directories(project / "simulation/scenarios");
         std::ofstream(project / "simulation/scenarios/default.scn") << "\n";
 
-        // The host starts in the folder of the project. There it cannot create a file, except in the folder "build".
-        // The option --clock-speed makes all programs of the host load a library from the build. If this library is
-        // missing, the host does not start.
+        // In the folder of the project, the host can only write to the folder "build". With the option --clock-speed,
+        // it starts only if it finds a library in the build.
         const std::string tryToCreateFiles = "! touch result 2>/dev/null && echo $PWD >build/result";
         const std::string command =
             "cd " + project.string() + " && build/some/bin/simhost --clock-speed 2 -- sh -c '" + tryToCreateFiles + "'";

@@ -82,7 +82,6 @@ TEST(Simhost, EndsAllProcessesOfTheHostWhenItIsKilled)
     EXPECT_EQ(read(output[0], text, sizeof text), ssize_t(strlen("started\n")));
 
     // The test kills only simhost. read() returns the end of the output only when all processes of the host have ended.
-    // If a process "sleep" continued to run, read() would wait for 1000 seconds.
     constexpr ssize_t END_OF_OUTPUT = 0;
     kill(host, SIGKILL);
     EXPECT_EQ(read(output[0], text, sizeof text), END_OF_OUTPUT);

@@ -46,9 +46,8 @@ static std::string receiveText(int server, int milliseconds = 300000)
 
 TEST(SimulatedNetwork, HostsReachEachOther)
 {
-    // Another host connects to the IPv4 address of this host, and then to its IPv6 address. Each time it sends its host
-    // name, which consists of the name of the network and the last number of its address. In bash, a program connects
-    // to a host by writing to /dev/tcp/ADDRESS/PORT. The command of the other host ends with status 7.
+    // Another host sends its host name to the IPv4 address of this host, and then to its IPv6 address. In bash, writing
+    // to /dev/tcp/ADDRESS/PORT opens a connection.
     constexpr int STATUS_OF_COMMAND = 7;
     const int server = listenForHosts();
     AdditionalHost other({"--net", "simhost-test=10.9.0.2,fd09::2", "--scenario", "none", "--", "bash", "-c",

@@ -1,8 +1,7 @@
-// Requests for the attribute blocks of a PCI function. The block of an FCoE function contains the attributes that the
-// driver reports, and additional ones from the description of the adapter.
+// Requests for the attribute blocks of a PCI function. The block of an FCoE function also contains the attributes that
+// the driver reports.
 //
-// The names of some attributes contain only a number, for example CnaHbaAttr559. Their values are properties in the
-// description of the adapter. The names of these properties say what the attributes contain.
+// The names of the properties say what attributes such as CnaHbaAttr559 contain.
 #include "simulation/testagent/replies/Attributes.h"
 
 #include <unistd.h>
@@ -17,8 +16,8 @@ namespace agent {
 
 namespace {
 
-// An attribute block in the byte order of this host. It begins with the number of attributes. Each attribute consists
-// of its tag, the size of its value (2 bytes each), and the value.
+// An attribute block in the byte order of this host. Each attribute consists of its tag, the size of its value (2 bytes
+// each), and the value.
 class Block {
 public:
     // Adds the attributes of an FCoE function that the driver reports. For other functions,

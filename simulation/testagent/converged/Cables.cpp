@@ -32,8 +32,8 @@ static RM_STATUS runCableTest(const Function& function, const Request& request, 
     return RM_STATUS_OK;
 }
 
-// Request 0x128: byte 4 contains the handle of the test. The reply contains a record of 48 bytes at byte 4. The results
-// of the four pairs of wires are at bytes 28 to 31 of the reply, and the estimated lengths of the pairs follow.
+// Request 0x128: byte 4 contains the handle of the test. The reply contains a record of 48 bytes at byte 4, with the
+// results and the estimated lengths of the four pairs of wires.
 static RM_STATUS replyCableTestResults(const Function& function, const Request& request, Reply& reply)
 {
     const Node* phy = function.port.find(PHY);

@@ -29,9 +29,8 @@ static bool canDisableFirstFunctionOfSecondPort(const Node& controller)
     return controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
 }
 
-// Returns the value that the simulation defines for a capability, or std::nullopt if it defines none. The enumeration
-// RM_Capability in RmAttributes.h contains the names of most of these numbers. The cases below deliberately contain the
-// numbers instead of the names. So tests find a wrong number in that enumeration.
+// Returns the value that the simulation defines for a capability, or std::nullopt. The numbers are deliberately not
+// replaced by names from RM_Capability, so that tests find a wrong number there.
 static std::optional<uint32_t> getSimulatedCapability(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, hasProfiles = function.hasProfiles();

@@ -1,5 +1,5 @@
-// Requests for the channels of a port, and for the channel mode of its adapter. Channels are parts of a port that the
-// operating system sees as separate adapters. The channel mode says how the ports are split (see RmChannels.h).
+// Requests for the channels of a port, and for the channel mode of its adapter. The operating system sees each channel
+// as a separate adapter (see RmChannels.h).
 #include <algorithm>
 
 #include "simulation/testagent/Orders.h"
@@ -70,8 +70,7 @@ static uint32_t getChangeableChannelFields(uint32_t mode)
     return mode == NPAR ? BANDWIDTH | PROTOCOL : 0u;
 }
 
-// Writes the record of a channel, which is a part of a port. The record has two fields for the VLAN ids of the channel.
-// Which properties these fields contain depends on the channel mode:
+// Writes the record of a channel. The content of its two fields for VLAN ids depends on the channel mode:
 //
 //     channel mode                             LPVID_OFFSET     INNER_VLAN_OFFSET
 //     modes in which bandwidths can be set     "LPVID"          0
@@ -115,8 +114,7 @@ static size_t getOffsetOfChannelInRequest(size_t channel)
 // Sets the bandwidths of the channels. Channels with a maximum above 0 are switched on. The others are switched off,
 // except in the mode NPAR.
 //
-// If a test has removed the capability to manage channels, the agent behaves like an adapter without this capability:
-// it refuses the request if one of the channels is off, and switches no channel on or off.
+// If a test has removed the capability to manage channels, no channel is switched, and all channels must be on.
 static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> channels, const Request& request)
 {
     const bool canSwitchChannels = !getTestOrders().missingCapabilities.contains(FEATURE_CNA_CHANNEL_MANAGEMENT);

@@ -5,8 +5,8 @@ namespace agent {
 
 enum Selector : uint32_t { OPERATIONAL, CONFIGURED };  // which settings a record contains
 
-// ---- Records. Each record contains some of the settings of a port. These functions write a record into a reply, or
-// apply the record in a request to the port. `offset` is where the record begins.
+// ---- Records with some of the settings of a port. These functions write a record at `offset` into a reply, or apply
+// the record at `offset` of a request.
 
 static constexpr Properties LLDP = {
     "TxState", "RxState", "PortDescriptionTLV", "SystemDescriptionTLV", "SystemNameTLV", "SystemCapabilitiesTLV"};
@@ -237,9 +237,8 @@ static uint32_t getDefaultPriorityOfApplication(const Node& application)
     return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE_PRIORITY : 0;
 }
 
-// Returns the default priority groups for the configured applications. `priorities` are the priorities of these
-// applications. iSCSI and FCoE each have a group. RoCE has the group without a bandwidth limit, but only if neither
-// iSCSI nor FCoE is configured.
+// Returns the default priority groups for applications with these priorities. iSCSI and FCoE each have a group. Without
+// both of them, RoCE has the group without a bandwidth limit.
 static service::PriorityGroups getDefaultGroups(uint32_t priorities)
 {
     const uint32_t storage = priorities & (ISCSI_PRIORITY | FCOE_PRIORITY);
@@ -262,8 +261,7 @@ static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& por
     // Writes the first words of a feature: its number, and a 1 each for "enabled", "willing" and "advertised".
     const auto writeFeature = [&](size_t at, const Feature& feature) { writeWords(at, {feature.number, 1, 1, 1}); };
     reply.writeZeros(offset, ALL_SIZE);
-    // The port sends and receives LLDP messages (the first two words). The other words say what the messages contain:
-    // the description of the port, the description of the system, its name, and its capabilities.
+    // The first words are the properties in LLDP, in the same order.
     constexpr uint32_t ON = 1, OFF = 0, NO_VERSION = 0, MODE_CEE = 1;
     writeWords(0, {ON, ON, OFF, ON, OFF, ON});
     writeWords(DCBX, {ON, NO_VERSION, NO_VERSION, MODE_CEE});

@@ -1,6 +1,5 @@
-// Requests for the FIP parameters and the FCoE forwarders of a port. The handlers read these data from the driver, with
-// the library's functions for local ports (LRM_*). The description of the converged adapters, which most other handlers
-// in this folder use, does not contain these data.
+// Requests for the FIP parameters and the FCoE forwarders of a port. The handlers read these data from the driver,
+// because the description of the converged adapters does not contain them.
 #include <algorithm>
 #include <vector>
 
@@ -23,8 +22,8 @@ static void replyFipParameters(const Request& request, Reply& reply)
 }
 static const Handler fip(0x40B, replyFipParameters);
 
-// Request 0x40C: byte 4 contains the record with the new parameters, byte 16 the port. The agent accepts the request
-// even if the change fails. The status is in the vendor byte of the reply's header.
+// Request 0x40C sets the FIP parameters. The agent accepts the request even if the change fails, and reports the status
+// in the vendor byte.
 static void setFipParameters(const Request& request, Reply& reply)
 {
     const RM_FCOE_FIP_PARAMS params{.version = request.byte(4),
@@ -78,8 +77,8 @@ static void setAllowedFcoeForwarders(const Request& request, Reply& reply)
 }
 static const Handler newConnectList(0x40E, setAllowedFcoeForwarders);
 
-// ---- Request 0x40F: byte 4 contains the capacity of the caller's list. The reply contains the number of forwarders,
-// the number of active forwarders, and, if they fit into the caller's list, the forwarders.
+// ---- Request 0x40F: byte 4 contains the capacity of the caller's list. The reply contains the forwarders only if they
+// fit into this list.
 
 static void listForwarders(const Request& request, Reply& reply)
 {

@@ -1,15 +1,11 @@
-// The PCI functions of the converged adapters on the agent's host, and the handlers of requests for these functions. A
-// scenario contains the description of the adapters (see simulation/cnaservice/Tree.h). The agent reads and changes
-// this description directly, without the management library.
+// The PCI functions of the converged adapters on the agent's host, and the handlers of requests for these functions.
+// The agent reads and changes the description of the adapters directly (see simulation/cnaservice/Tree.h).
 //
-//     // Request 0x401: byte 4 contains the name of the PCI function.
 //     static RM_STATUS replyLldp(const Function& function, const Request& request, Reply& reply) { ... }
-//     static const FunctionHandler lldp(0x401, 4, replyLldp);
+//     static const FunctionHandler lldp(0x401, 4, replyLldp);  // byte 4 of the request contains the PCI function
 //
-// Such a function handler carries out the request if the name in the request belongs to a function of a converged
-// adapter. If the handler returns a failure, the agent refuses the request with this status. If the name belongs to
-// another port, the agent calls the normal handler of the opcode (see Handlers.h). If the opcode has no normal handler,
-// the agent refuses the request with RM_STATUS_ERROR_ILLEGAL_MAC.
+// If the handler returns a failure, the agent refuses the request with this status. For all other ports, the agent
+// calls the normal handler of the opcode (see Handlers.h), or refuses the request with RM_STATUS_ERROR_ILLEGAL_MAC.
 //
 // On a host without converged adapters, function handlers have no effect.
 #pragma once
@@ -76,9 +72,8 @@ void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties prop
 // otherwise 0.
 void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
 
-// Sets each property to the text `on` if its number in the request is 1, and to `off` if this number is 0. The number
-// 0xFFFFFFFF leaves a property unchanged. If one of the numbers has any other value, the function changes nothing and
-// returns false.
+// Sets each property to `on` if its number in the request is 1, and to `off` if it is 0. The number 0xFFFFFFFF leaves a
+// property unchanged. After any other number, changes nothing and returns false.
 bool applyFlagsIfValid(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
                        const char* off);
 

@@ -72,8 +72,8 @@ static RM_STATUS replyIscsiStatistics(const Function& function, const Request&, 
     return RM_STATUS_OK;
 }
 
-// Request 0x457: byte 24 contains the tag, byte 28 the size of the value, byte 32 the value. The only attribute that
-// can be set is whether the host can boot through the function.
+// Request 0x457: byte 24 contains the tag, byte 28 the size of the value, byte 32 the value. Only IscsiBootBiosState
+// can be set.
 static RM_STATUS setAttribute(const Function& function, const Request& request, Reply&)
 {
     if (request.number(24) != IscsiBootBiosState || request.number(28) != sizeof(uint32_t))
@@ -87,8 +87,8 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
 
 static constexpr char OPTIONS[] = "SendTargetPortalLoginOptions";
 
-// The property of a portal that contains its persistence flag: 1 if the host shall keep the portal when it restarts.
-// The agent only stores this flag and sends it back. It keeps all portals.
+// The property of a portal that contains its persistence flag. The agent only stores this flag and sends it back. It
+// keeps all portals.
 static constexpr char PERSISTENCE[] = ".PersistenceFlag";
 
 // Offsets in the record of a portal. The record begins with the address of the portal. What its last field means is not

@@ -172,13 +172,13 @@ static RM_STATUS setQosLimits(const Function& function, const Request& request, 
     return RM_STATUS_OK;
 }
 
-// ---- ARP and route tables. In a request that reads a table, byte 16 contains the capacity of the caller's list. In
-// the other requests, byte 16 contains the entry to add or to remove.
+// ---- ARP and route tables. Byte 16 of a request contains the capacity of the caller's list, or the entry to add or to
+// remove.
 
 static constexpr size_t FIRST_TABLE_ENTRY = 16;  // offset in a reply
 
-// Writes the head of an ARP or route table. Returns false if the caller's list is too small for the table. The reply
-// then already contains the status for this case. In both cases, byte 8 of the reply contains the number of entries.
+// Writes the head of an ARP or route table. Returns false if the caller's list is too small. The reply then already
+// contains the status for this case.
 static bool writeTableHeadAndCheckCapacity(Reply& reply, const Request& request, size_t entries)
 {
     constexpr uint32_t MAX_ENTRIES = 64;  // of a table of the adapter

@@ -5,8 +5,8 @@
 
 namespace agent {
 
-// The record of a portal has 20 bytes: the IP address, the TCP port, and a byte that is 1 for IPv6. `address` and
-// `port` are the names of the properties that contain these values.
+// The record of a portal has 20 bytes: the IP address, the TCP port, and 1 for IPv6. `address` and `port` are names of
+// properties.
 service::Portal readPortal(const Request& request, size_t offset);
 void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port);
 // Writes an IP address without a TCP port. Most records contain such an address in the format of a portal, with the TCP
@@ -20,17 +20,16 @@ bool writeIpAddressAndCheckIfIpv6(Reply& reply, size_t offset, const std::string
 void writeLoginOptions(Reply& reply, size_t offset, const Node& options);
 void applyLoginOptions(Node& options, const Request& request, size_t offset);
 
-// The record of the authentication settings has 1544 bytes. Secrets are encrypted in requests, but not in replies. A
-// request marks the fields that it changes as valid. The other settings keep their value.
+// The record of the authentication settings has 1544 bytes. Secrets are encrypted only in requests. A request changes
+// only the fields that it marks as valid.
 void writeAuthentication(Reply& reply, size_t offset, const Node& options);
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset);
 // Returns the number that stands for this authentication method in requests and replies. `word` is the name of the
 // method in the description of the adapter, for example "Mutual CHAP".
 uint32_t parseChapMethod(const std::string& word);
 
-// Offsets in a request that can contain login options and authentication settings. The byte at `loginGivenOffset` says
-// whether the request contains login options. The byte at `authenticationGivenOffset` says whether the request contains
-// authentication settings.
+// Offsets of the login options and the authentication settings in a request, and of the bytes that say whether the
+// request contains them.
 struct GivenOptions {
     size_t loginOffset, loginGivenOffset, authenticationOffset, authenticationGivenOffset;
 };

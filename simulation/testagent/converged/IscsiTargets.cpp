@@ -31,10 +31,8 @@ static void writeTarget(Reply& reply, size_t offset, const Node& target)
     reply.writeNumber(offset + 512, flags << 24);  // one byte with the flags, and three zero bytes
 }
 
-// Request 0x301: byte 8 contains the index of the first target to send. If byte 12 is not 0, the initiator searches for
-// new targets before the agent replies. The reply contains the number of all targets at byte 4. Byte 8 is 1 if this
-// reply does not contain the last target. Byte 12 contains the number of targets in this reply. The meaning of the word
-// at byte 16 is not known, so the agent repeats the number of all targets there.
+// Request 0x301 lists the targets, from the index at byte 8 on. If byte 12 is not 0, the initiator first searches for
+// new targets. The meaning of the word at byte 16 of the reply is not known.
 static RM_STATUS listTargets(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 17;
@@ -52,9 +50,8 @@ static RM_STATUS listTargets(const Function& function, const Request& request, R
     return RM_STATUS_OK;
 }
 
-// Request 0x320 adds a target. Its name is at byte 16, its portal at byte 272. Byte 1840 contains flags: whether the
-// initiator also logs in, and whether the host boots through the new session. If the login fails, the agent refuses the
-// request, but does not remove the target.
+// Request 0x320 adds a target. Byte 1840 contains flags: whether the initiator also logs in, and whether the host boots
+// through the new session. If the login fails, the target remains.
 static RM_STATUS addTarget(const Function& function, const Request& request, Reply&)
 {
     constexpr uint8_t LOG_IN = 0x1, BOOT = 0x2;
@@ -159,8 +156,7 @@ static Node* findSession(const Node& target, const Request& request, size_t idOf
     return target.findChildWithProperty("Session", "SessionTSIH", std::to_string(request.number(idOffset + HANDLE)));
 }
 
-// Request 0x329: the initiator logs in to the target. Byte 1841 says whether the request contains the portal for the
-// login. If the target does not have this portal, it is added to the target.
+// Request 0x329: the initiator logs in to the target. If necessary, the portal in the request is added to the target.
 static RM_STATUS login(Node& target, const Request& request, Reply&)
 {
     if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request,
@@ -183,8 +179,8 @@ static RM_STATUS logout(Node& target, const Request& request, Reply&)
     return session ? convertStatus(service::logout(*session)) : RM_STATUS_ERROR_NO_ENTITY;
 }
 
-// Request 0x304: byte 4 contains the capacity of the caller's list. The sessions begin at byte 20 of the reply, with 32
-// bytes each: the id of the session, and the portal of the storage system.
+// Request 0x304: byte 4 contains the capacity of the caller's list. Each session has 32 bytes: its id, and the portal
+// of the storage system.
 static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply)
 {
     constexpr uint32_t BY_HANDLE = 1;  // this kind of session id contains a handle
@@ -263,9 +259,8 @@ static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
 
 // ---- LUNs
 
-// The property "LUNNumber" contains the eight bytes of a LUN in reverse order, as 16 hexadecimal digits. The first two
-// bytes of a LUN contain the addressing method (2 bits) and the number (14 bits). In the property, these two bytes are
-// the last four digits.
+// The property "LUNNumber" contains the eight bytes of a LUN in reverse order. So its last four digits are the
+// addressing method (2 bits) and the number (14 bits).
 static constexpr uint32_t NUMBER_BITS = 0x3FFF;
 
 // Returns the number by which requests and replies identify a LUN. The property "LUNNumber" contains the two bytes of

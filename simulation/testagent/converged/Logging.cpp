@@ -1,8 +1,5 @@
 // Requests for the settings of the firmware log of an adapter. Each module of the firmware has a log level for each of
-// four destinations.
-//
-// The record of a module has 112 bytes: the four destinations and the name of the module. The record of a destination
-// has 20 bytes: a mask of ports, a mask of functions, the log level, and the name of the destination.
+// four destinations. The record of a module begins with the records of its destinations.
 #include "simulation/testagent/converged/Functions.h"
 
 namespace agent {
@@ -38,8 +35,7 @@ static void writeLogModule(Reply& reply, size_t offset, const Node& module)
     }
 }
 
-// Request 0x459: the reply contains five numbers from byte 8 on, the kind of log at byte 28, and a list of 64 modules
-// at byte 60. The unused entries of the list are 0.
+// Request 0x459: the reply has space for 64 modules. The unused entries are 0.
 static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
 {
     const std::vector<std::string> destinations = service::splitList(logging.text("SupportedModes"), ',');

@@ -25,8 +25,7 @@ static RM_STATUS callHandlerWithProfiles(const Function& function, const Request
 }
 
 // ---- Ports and functions of a profile. The record of a profile consists of its id, its flags, the number of ports,
-// and the ports. The record of a port consists of its mode, the number of functions, the functions, and the number of
-// the port.
+// and the ports. The record of a port contains its functions.
 
 static constexpr size_t PORT_SIZE = 332, FUNCTION_SIZE = 20;
 // Offsets in the record of a port, and in the record of a function.
@@ -34,8 +33,8 @@ static constexpr size_t FUNCTION_COUNT_OFFSET = 4, FUNCTIONS_OFFSET = 8, PORT_NU
 static constexpr size_t FLAGS_OFFSET = 4, FUNCTION_NUMBER_OFFSET = 8, MAC_OFFSET = 12;
 static constexpr uint8_t SRIOV = 0x20;
 
-// Records before version 4 contain the SR-IOV state only for functions in the configured profile, and not for those in
-// the active profile. A test can make the agent send such records (see "config-version" in Orders.h).
+// Records before version 4 do not contain the SR-IOV state of functions in the active profile. The order
+// "config-version" selects the version (see Orders.h).
 static bool mustUseFormatBeforeVersion4()
 {
     return getTestOrders().configVersion < 4;
@@ -81,9 +80,8 @@ static void writeProfilePort(Reply& reply, size_t offset, const Node& port, bool
     }
 }
 
-// Returns flags that say whether SR-IOV is enabled for all or some ports. In records before version 4, these flags are
-// 0. For the configured profile, the result also contains two numbers of functions: the current maximum, or 0 if users
-// cannot change the maximum, and the highest maximum that they can set.
+// Returns flags that say whether SR-IOV is enabled for all or some ports. For the configured profile, also returns the
+// maximum number of functions (0 if users cannot change it), and its upper limit.
 static uint32_t getSriovFlagsAndMaxFunctions(const Node& profile, bool isConfigured)
 {
     constexpr uint32_t ALL_WITH_SRIOV = 0x0001, SOME_WITH_SRIOV = 0x4000;
@@ -164,8 +162,8 @@ static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profile
     return RM_STATUS_OK;
 }
 
-// Sets the channel mode of a port, and the protocols of its functions. If the number of a mode or protocol is not
-// valid, the function passes an empty name, and so setChannelMode() or setProtocol() refuses the change.
+// Sets the channel mode of a port, and the protocols of its functions. For an invalid number, passes an empty name,
+// which the called function refuses.
 static service::StatusCode configureProfilePort(Node& port, const Request& request, size_t offset)
 {
     const uint32_t mode = request.number(offset);
@@ -237,8 +235,8 @@ static uint64_t countFunctions(const Node& profile, const char* protocol)
     return entry ? entry->number("FunctionCount") : 0;
 }
 
-// Request 0x706: the reply contains the profiles from byte 20 on, with 72 bytes each. The list only contains profiles
-// whose ids are between 16 and 99, like the list that the management library creates for a local adapter.
+// Request 0x706 lists the profiles whose ids are between 16 and 99, like the list that the management library creates
+// for a local adapter.
 static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& reply)
 {
     constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;
@@ -261,8 +259,7 @@ static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& repl
 }
 
 // Request 0x702 selects a profile. If byte 24 contains UNCHANGED, byte 1116 contains the id of the profile. Otherwise,
-// the request contains the wanted protocols: the number of ports at byte 24, and for each port the number of its
-// functions and their protocols, all little-endian. The agent selects a profile that supports these protocols.
+// byte 24 contains the number of ports. For each port, the number of its functions and their protocols follow.
 static RM_STATUS selectProfileByIdOrProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr uint32_t MAX_ENTRIES = 16;  // the highest number of ports, and of functions of a port

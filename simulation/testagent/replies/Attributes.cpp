@@ -1,6 +1,5 @@
-// Requests for attributes and statistics of the host and its ports. A test can simulate older software with the
-// settings "diagnostic-level" and "management-version" of a port. Each setting replaces the value of an attribute. The
-// value "none" removes the attribute.
+// Requests for attributes and statistics of the host and its ports. The settings "diagnostic-level" and
+// "management-version" of a port replace an attribute, and the value "none" removes it.
 #include "simulation/testagent/replies/Attributes.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// Requests that read or write the boot settings of a port. Byte 4 of the request contains the type of the settings,
-// byte 16 the port. The settings themselves begin at byte 32, both in requests and in replies.
+// Requests that read or write the boot settings of a port. The settings begin at byte 32, both in requests and in
+// replies.
 #include <algorithm>
 #include <cstring>
 
@@ -12,7 +12,7 @@ static constexpr size_t RECORD_OFFSET = 32;
 enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 
 // The next functions list the fields of a record that contain numbers, because the byte order of numbers must be
-// converted. The gaps between them contain names, texts and reserved bytes. RmBoot.h describes the records.
+// converted. RmBoot.h describes the records.
 
 static std::vector<NumberFields> listNumberFieldsOfBootRecord(const RM_BOOT_PARAMS_X86&)
 {

@@ -63,8 +63,8 @@ static void setFcoeChipParameter(const Request& request, Reply& reply)
 }
 static const Handler parameter(0x11C, setFcoeChipParameter);
 
-// Request 0x12A runs a test command of the FCoE chip. Byte 4 contains the number of the command. RM_ZozoviTest() in
-// RmChip.h lists the commands. The request contains no arguments, so they are all 0.
+// Request 0x12A runs a test command of the FCoE chip (see RM_ZozoviTest() in RmChip.h). The request contains no
+// arguments, so they are all 0.
 static void runChipCommand(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_ZozoviTest(request.name(16), request.number(4), 0, 0, 0, 0, 0, 0));
@@ -87,9 +87,8 @@ static void replyPfcFlagAndDcbxMode(const Request& request, Reply& reply)
 }
 static const Handler additional(0x134, replyPfcFlagAndDcbxMode);
 
-// Request 0x135 returns the fields of RM_ETS_PG_INFO in the order of their declaration. But for the operational and for
-// the configured groups, the number of groups is sent twice: the library expects it before the record and in the
-// record.
+// Request 0x135 returns the fields of RM_ETS_PG_INFO in the order of their declaration. But the library also expects
+// the number of groups before each record of groups.
 static void replyPriorityGroups(const Request& request, Reply& reply)
 {
     RM_ETS_PG_INFO info;
@@ -196,8 +195,8 @@ static const Handler forwarders(0x139, replyForwarderList);
 
 // ---- Order of the test
 
-// Carries out the order "chip-refuses": lets one command to the chip fail, after `commandsBefore` successful commands.
-// The program adapterctl can do the same, but it is too slow for tests with many such faults.
+// Carries out the order "chip-refuses". The program adapterctl can do the same, but it is too slow for tests with many
+// such faults.
 static std::string injectFcoeChipFault(const std::string& commandsBefore)
 {
     constexpr uint32_t ANY_FAILURE = 9;

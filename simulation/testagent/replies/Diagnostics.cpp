@@ -139,9 +139,8 @@ static void replyDPortResults(const Request& request, Reply& reply)
 }
 static const Handler dportResultsHandler(0x720, replyDPortResults);
 
-// Request 0x721: the results begin with the same twelve words as for other tests. Byte 56 contains the number of hops.
-// From byte 60 on, the reply has space for 20 hops with 44 bytes each: three entries of 12 bytes, and 8 reserved bytes.
-// Two reserved words follow.
+// Request 0x721: the results begin with the same twelve words as for other tests. Each hop has 44 bytes: three entries
+// of 12 bytes, and 8 reserved bytes.
 static void replyTraceRouteResults(const Request& request, Reply& reply)
 {
     rm_diag_results results;
@@ -180,9 +179,8 @@ static const Handler velocityHandler(0x11E, setCableSignalVelocity);
 // ---- Data that can be read without a test. Unless a comment says otherwise, byte 4 of the request contains the port.
 // The data begin at byte 4 of the reply.
 
-// Request 0x188: byte 8 contains the number of bytes to read, byte 12 the port. If this number is at most 256, the
-// reply contains the conventional PCI registers. Otherwise it also contains the first 60 bytes of the extended
-// registers.
+// Request 0x188: byte 8 contains the number of bytes to read. If this number is above 256, the reply also contains the
+// first 60 bytes of the extended registers.
 static void replyPciRegisters(const Request& request, Reply& reply)
 {
     RM_PCI_REGISTERS conventional;

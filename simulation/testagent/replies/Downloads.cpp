@@ -11,9 +11,8 @@
 
 namespace agent {
 
-// Returns the path of a firmware file, or an empty string if the name is not valid. Normally, the file must be in the
-// repository. If the root file system of this host is read-only, the library does not copy firmware files to the
-// repository. So on such a host, the name can also be a full path.
+// Returns the path of a file in the firmware repository, or an empty string if the name is not valid. If the root file
+// system is read-only, the library uses no repository, and the name can be a full path.
 static std::string findFirmwareFile(const std::string& name)
 {
     return IsReadOnlyFS() && name.starts_with('/') ? name : getPathInRepository(name);
@@ -40,9 +39,8 @@ static void replyDownloadStatus(Reply& reply, RM_STATUS status)
         reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
 }
 
-// Request 0x123 downloads firmware to the adapter, or to its FCoE chip if the flag DOWNLOAD_TO_CHIP is set. The flags
-// are at byte 4, the port at byte 8, the name of the file at byte 56. If a download to the FCoE chip fails, byte 4 of
-// the reply contains the status.
+// Request 0x123 downloads firmware to the adapter, or to its FCoE chip if the flag DOWNLOAD_TO_CHIP is set. If a
+// download to the chip fails, byte 4 of the reply contains the status.
 static void downloadFirmwareToAdapterOrFcoeChip(const Request& request, Reply& reply)
 {
     constexpr uint8_t STATUS_FOLLOWS = 0x17;
@@ -64,8 +62,8 @@ static void upgradeFirmware(const Request& request, Reply& reply)
 }
 static const Handler upgradeHandler(0x126, upgradeFirmware);
 
-// Request 0x12C starts the download as a diagnostic test, and returns the handle of the test at byte 4. Byte 8 of the
-// request contains the port, byte 24 an option of the test, byte 28 the length of the file name, and byte 32 the name.
+// Request 0x12C starts the download as a diagnostic test, and returns the handle of the test. Byte 24 contains an
+// option of the test, and byte 28 the length of the file name.
 static void downloadFirmwareAsDiagnosticTest(const Request& request, Reply& reply)
 {
     const std::string path = findFirmwareFile(request.text(32, request.number(28)));

@@ -46,8 +46,8 @@ static const Handler handlerThatDeletesDumps(0x11A, [](const Request& request, R
     reply.acceptAndReportStatus(statusByte(LRM_DeleteDumpFiles(request.name(8))));
 });
 
-// Request 0x10F: the index of the first file name to send is at byte 4, the port at byte 12. The reply contains the
-// number of names in this reply at byte 4, the number of all names at byte 8, and the names from byte 16 on.
+// Request 0x10F: byte 4 contains the index of the first file name to send. The reply contains the number of names in
+// this reply, the number of all names, and the names.
 static void replyDumpFileNames(const Request& request, Reply& reply)
 {
     constexpr uint32_t FIRST_NAME = 16, NAME_SIZE = 256, PAGE = (MAX_PAYLOAD_SIZE - FIRST_NAME) / NAME_SIZE;
@@ -64,8 +64,8 @@ static void replyDumpFileNames(const Request& request, Reply& reply)
 }
 static const Handler names(0x10F, replyDumpFileNames);
 
-// Request 0x110: byte 24 contains the number of bytes that the caller has already received, byte 28 the name of the
-// file. The reply contains the size of the file, the length of the next piece, and the piece.
+// Request 0x110: byte 24 contains the number of bytes that the caller has already received. The reply contains the next
+// piece of the file.
 static void replyPieceOfDumpFile(const Request& request, Reply& reply)
 {
     constexpr uint8_t UNABLE_TO_PERFORM = 9;
@@ -82,12 +82,11 @@ static void replyPieceOfDumpFile(const Request& request, Reply& reply)
 }
 static const Handler piece(0x110, replyPieceOfDumpFile);
 
-// ---- Dumps and logs. The agent accepts these requests even after a failure, and sends the status in the header of the
-// reply. The reason is that the library would take a refusal with status 34 for a failure of secure management, and
-// would repeat the request.
+// ---- Dumps and logs. The agent accepts these requests even after a failure, and sends the status in the header. The
+// library would take a refusal with status 34 for a failure of secure management.
 
-// Request 0x11B: byte 4 contains a word. If its upper 24 bits are 0xEFD000, the request is for a dump of the
-// controller's processor (EFD), and the lower 8 bits are the mode. The port is at byte 8, the host at byte 16.
+// Request 0x11B: if the word at byte 4 begins with the 24 bits 0xEFD000, the request is for a dump of the controller's
+// processor (EFD). The last 8 bits are the mode.
 static void generateDump(const Request& request, Reply& reply)
 {
     constexpr uint32_t EFD_REQUEST = 0xEFD000;
@@ -109,8 +108,8 @@ static const Handler storeFirmwareLogHandler(0x771, [](const Request& request, R
     reply.acceptAndReportStatus(statusByte(LRM_GetFWLog(request.name(8))));
 });
 
-// Request 0x772 reads the state of the capture. The reply contains 1 at byte 4 if a capture of the firmware log is
-// running, and its level at byte 5. It contains these bytes even if the request is refused.
+// Request 0x772: the reply, even a refusal, contains 1 at byte 4 if a capture of the firmware log is running, and its
+// level at byte 5.
 static void replyLogCaptureState(const Request& request, Reply& reply)
 {
     uint8_t stateAndLevel[4] = {};
@@ -121,8 +120,8 @@ static const Handler captureState(0x772, replyLogCaptureState);
 
 // ---- Settings
 
-// Refuses the request after a failure. RM_STATUS_ERROR_REBOOT_REQUIRED is no failure: the setting has been stored, and
-// takes effect after a reboot. Then the agent accepts the request, and reports the reboot in the header of the reply.
+// Refuses the request after a failure. RM_STATUS_ERROR_REBOOT_REQUIRED is no failure: the agent accepts the request,
+// and reports the reboot in the header of the reply.
 static void replyStatusOfChange(RM_STATUS status, Reply& reply)
 {
     constexpr uint32_t REBOOT_NEEDED = 0x00FF0018;  // the reason is VENDOR_SPECIFIC, and the vendor byte is 0x18

@@ -8,8 +8,8 @@
 
 namespace agent {
 
-// Request 0x301: the index of the first target to send is at byte 8, the port at byte 16. The reply contains the number
-// of all targets at byte 4, whether more targets follow at byte 8, and the number of targets in this reply at byte 12.
+// Request 0x301 lists the iSCSI targets, from the index at byte 8 on. The setting "iscsi-targets" of the port is their
+// number.
 static void listTargets(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 17, ENTRY_SIZE = 516, INVENTED_VALUE = 0x01020304;

@@ -59,9 +59,8 @@ static void writeTransceiverRecord(Reply& reply, size_t offset, RM_SFF_DATA data
     reply.writeBytes(offset, &data, TRANSCEIVER_SIZE);
 }
 
-// Fills in an invented transceiver for a port of a converged adapter. Its serial number consists of the serial number
-// of the adapter and the number of the port. Its temperature is that of the controller. Returns
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for a port without a transceiver, such as 10GBASE-T.
+// Fills in an invented transceiver for a port of a converged adapter. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for a
+// port without a transceiver, such as 10GBASE-T.
 static RM_STATUS fillSimulatedTransceiverRecord(const Function& function, RM_SFF_DATA& data)
 {
     if (!function.port.text("InterfaceType").starts_with("SFP"))

@@ -1,6 +1,5 @@
-// Requests for the names of ports. Byte 4 of each reply contains details about the names, even if the request is
-// refused. Normally, the details are a value of RM_WWN_STATUS, for example RM_WWN_STATUS_IN_USE. If the request is
-// refused, the explanation byte contains the status code of the failure.
+// Requests for the names of ports. Byte 4 of each reply contains details about the names, for example
+// RM_WWN_STATUS_IN_USE. A refusal also contains these details, and the status code in its explanation byte.
 #include "RmNames.h"
 #include "simulation/testagent/Handlers.h"
 

@@ -74,8 +74,8 @@ static void listFwParams(const Request& request, Reply& reply)
 }
 static const Handler firmware(0x18B, listFwParams);
 
-// Request 0x18A: byte 4 contains the port, byte 20 a record of which only the name and the value are used. Byte 4 of
-// the reply says what must happen before the change takes effect (little-endian). A refusal also contains this field.
+// Request 0x18A: only the name and the value in the record are used. The reply, even a refusal, says at byte 4 what
+// must happen before the change takes effect.
 static void setFwParam(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 20;

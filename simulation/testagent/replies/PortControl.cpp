@@ -18,8 +18,8 @@ static void resetPort(const Request& request, Reply& reply)
 }
 static const Handler reset(0x124, resetPort);
 
-// Request 0x431: byte 8 contains 0 to take the port out of service or 1 to put it back, byte 12 the port. Byte 8 of the
-// reply says what must happen before the change takes effect.
+// Request 0x431: byte 8 is 0 to take the port out of service, or 1 to put it back. The reply says what must happen
+// before the change takes effect.
 static void setPortEnabled(const Request& request, Reply& reply)
 {
     uint8_t activation = 0;

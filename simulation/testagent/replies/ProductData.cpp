@@ -31,16 +31,15 @@ static RM_STATUS readProductData(HBA_NAME port, int32_t kind, Bytes& data, uint3
     const Function* function = findFunction(port);
     if (function && function->kind != FCOE)
         return readProductDataFromAdapterTree(*function, kind == VPD_KIND_FRU, data, length);
-    // For the product data of an FCoE function, LRM_GetVPDV2() first checks whether the port supports this request. The
-    // check would fail, because the management service does not run on this host. So the data are read directly. For
-    // FRU data, there is no such check.
+    // LRM_GetVPDV2() first checks whether an FCoE function supports this request. The check would fail, because the
+    // management service does not run on this host. For FRU data, there is no such check.
     if (function && kind != VPD_KIND_FRU)
         return GetVPD(port, data.data(), &length);
     return LRM_GetVPDV2(port, kind, data.data(), &length);
 }
 
-// Reads the product data of a port. If this fails, refuses the request and returns no data. But if the adapter is too
-// hot, returns the data that were read so far, so that the refusal contains them.
+// Reads the product data of a port. After a failure, refuses the request and returns no data. If the adapter is too
+// hot, still returns the data that were read so far.
 static Bytes readProductDataOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
 {
     Bytes data(RM_VPD_SIZE);
@@ -61,15 +60,14 @@ static void replyProductData(const Request& request, Reply& reply)
     reply.writeBytes(4, data.data(), data.size());
 }
 
-// Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port.
+// Request 0x605: byte 4 contains the kind of product data, little-endian.
 //
-// The reply has the long header (see Message.h). But the product data begin as early as after the plain header, and so
-// overwrite a part of the long header. These are the offsets from the start of the message:
+// The reply has the long header (see Message.h), but the product data overwrite a part of this header. These are the
+// offsets from the start of the message:
 //
 //     108    The product data begin.
 //     240    The header ends.
-//     244    The library reverses the bytes of all words before this position when it receives the reply. So the agent
-//            sends these words in reverse byte order, and the others unchanged.
+//     244    The library reverses the bytes of all words before this position. So the agent also reverses them.
 static void replyProductDataOfKind(const Request& request, Reply& reply)
 {
     constexpr size_t REVERSED_END = 244, REVERSED_SIZE = REVERSED_END - DATA_POSITION;

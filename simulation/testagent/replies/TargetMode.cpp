@@ -17,8 +17,7 @@ static bool replyDriverTypeInTargetMode(const Request& request, Reply& reply)
 }
 static const OverridingHandler driverType(0x180, replyDriverTypeInTargetMode);
 
-// Request 0x106: the port is at byte 16. The counters have invented values: after the first 8 bytes, the 64-bit
-// counters have the values 0x100000001, 0x100000002 and so on, and the 32-bit counters 101, 102 and so on.
+// Request 0x106: the reply contains 8 bytes, the 64-bit counters, and the 32-bit counters. All values are invented.
 static void replyTargetModeStatistics(const Request& request, Reply& reply)
 {
     constexpr size_t WIDE_COUNTERS = 39, NARROW_COUNTERS = 16;

@@ -70,10 +70,8 @@ static void replyPageOfTargets(HBA_NAME port, int targetKind, uint32_t index, Re
     writePageOfNodeEntries(reply, *nodes, index);
 }
 
-// Request 0x178: byte 4 contains 0 to get the number of targets, or 1 to get a page of targets that begins at the index
-// in byte 8. There are two versions of this request. Version 1 is only for SCSI targets, and contains the port at byte
-// 16. Version 2 contains the kind of targets at byte 12, and the port at byte 20. The number of targets for version 2
-// has a request of its own, 0x17C.
+// Request 0x178: byte 4 contains 0 to get the number of targets, or 1 to get a page of targets from the index at byte 8
+// on. Version 1 is only for SCSI targets. Version 2 contains the kind of targets at byte 12, and only returns pages.
 static void listTargets(const Request& request, Reply& reply)
 {
     constexpr int SCSI_TARGETS = 1;

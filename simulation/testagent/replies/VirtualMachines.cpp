@@ -1,7 +1,8 @@
-// Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their number.
-// Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are 28:00:00:00:00:00:N:I, where I
-// counts from 0. In some replies, each character has four bytes, like a wchar_t on Linux. The setting
-// "virtual-machine-unit" changes the number of bytes, because some hosts send texts of type char.
+// Requests for virtual machines. The setting "virtual-machines" of a port is the number of invented machines. Machine N
+// has the name "vmN" and N + 1 virtual ports.
+//
+// In some replies, each character has four bytes, like a wchar_t. The setting "virtual-machine-unit" changes this
+// number, because some hosts send texts of type char.
 #include <algorithm>
 #include <optional>
 
@@ -77,9 +78,8 @@ static void replyHypervisor(const Hypervisor& host, const Request&, Reply& reply
 
 // Request 0x203: byte 16 contains the capacity of the caller's list, byte 540 the index of the first machine to send.
 //
-// A reply has space for only 17 machines, which are a page of the list. A caller that supports pages requests one page
-// after the other. In its requests, it adds 0xFFFF to the capacity. In the replies to such requests, the agent adds
-// 0xFFFF to the count.
+// A reply has space for one page of 17 machines. A caller that supports pages adds 0xFFFF to the capacity, and the
+// agent then adds 0xFFFF to the count.
 static void listVirtualMachines(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr uint32_t SUPPORTS_PAGES = 0xFFFF, PAGE = 17;
@@ -141,8 +141,8 @@ static void listPortsOfVirtualMachine(const Hypervisor& host, const Request& req
     const uint32_t portCount = *machine + 1;
     reply.writeCount(8, portCount);
     for (uint32_t i = 0; i < portCount; ++i) {
-        // An entry begins with the WWPN and the WWNN of the virtual port. The WWPN is 28:00:00:00:00:00:N:I, where N is
-        // the index of the machine and I the index of the port. The WWNN is 29:00:00:00:00:00:00:00.
+        // An entry begins with the WWPN and the WWNN of the virtual port. The WWPN contains the indexes of the machine
+        // and of the port.
         const uint8_t entry[24] = {0x28, 0, 0, 0, 0, 0, uint8_t(*machine), uint8_t(i), 0x29};
         reply.writeBytes(12 + sizeof entry * i, entry, sizeof entry);
     }

@@ -118,8 +118,8 @@ private:
 };
 }  // namespace
 
-// Returns whether the agent must refuse a request because the caller's list is too small. Normally, the agent sends all
-// entries, and the library copies as many as fit. With the order "tight", a test makes the agent refuse such requests.
+// Returns whether the agent must refuse a request because the caller's list is too small. This happens only with the
+// order "tight". Otherwise, the agent sends all entries.
 static bool mustRefuseBecauseListIsTooSmall(uint32_t count, uint32_t capacity)
 {
     return count > capacity && getTestOrders().refusesShortLists;
@@ -156,9 +156,8 @@ static void writeLun(Reply& reply, size_t entry, const RM_FcpScsiEntry& lun)
     reply.writeBytes(entry + 296, &lun.FcpLun, 8);
 }
 
-// Request 0x1D8 returns an entry for each LUN that a virtual port can see. The name of the virtual port is at byte 24,
-// the capacity of the caller's list at byte 32, the index of the first entry to send at byte 40. The reply contains the
-// number of entries at byte 8, with the flag MORE_FOLLOW if it is not the last page. The entries begin at byte 16.
+// Request 0x1D8 returns an entry for each LUN that a virtual port can see. Byte 32 contains the capacity of the
+// caller's list, and byte 40 the index of the first entry to send.
 static void listVirtualPortTargets(const Request& request, Reply& reply)
 {
     constexpr size_t STATUS_POSITION = 120;  // only in a refusal, which contains no entries
@@ -190,8 +189,8 @@ static const Handler HANDLERS[] = {
     {0x1DE, replyVirtualPortReadiness},
 };
 
-// ---- Request 0x501: byte 8 contains a function, byte 24 the capacity of the caller's list. The reply lists the
-// virtual functions of this function. They are invented: the setting "virtual-functions" of the port is their number.
+// ---- Request 0x501 lists the virtual functions of a function. They are invented: the setting "virtual-functions" of
+// the port is their number.
 
 static void listVirtualFunctions(const Request& request, Reply& reply)
 {

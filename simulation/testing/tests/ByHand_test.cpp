@@ -8,9 +8,8 @@
 
 using testing::HasSubstr;
 
-// Tests what happens when a developer starts a test program in a shell of his machine. The fixture changes the
-// simulated host so that programs take it for a real machine: they recognise a simulated host by the file
-// STARTED_SCRIPTS_FILE, which the fixture renames.
+// Tests what happens when a developer starts a test program on his machine. The fixture renames STARTED_SCRIPTS_FILE,
+// the file by which programs recognise a simulated host.
 class StartOnRealMachine : public testing::Test {
 protected:
     StartOnRealMachine() { std::filesystem::rename(sim::STARTED_SCRIPTS_FILE, HIDDEN_FILE); }
@@ -42,8 +41,8 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
     };
     const std::string before = readAccounts();
 
-    // The fixture makes this host look like a real machine. So each of these programs must only print why it does not
-    // start, and return 1. run() defines $tests (a test program) and $build.
+    // Each of these programs must only print why it does not start, and return 1. run() defines $tests (a test program)
+    // and $build.
     for (const char* command : {
              "$tests --gtest_filter=GroupPermissions.*",
              "GTEST_FILTER=GroupPermissions.* $tests",

@@ -1,6 +1,5 @@
-// The real daemon with a fake discovery library (see FakeDiscovery.h). Discovery finds one port, whose WWPN ends with
-// the number in the first argument, and reports every 200 ms that the list of ports has changed. The environment
-// variable DELAY delays the start of the daemon by this number of seconds.
+// The real daemon with a fake discovery library (see FakeDiscovery.h). The environment variable DELAY delays its start
+// by this number of seconds.
 #include "daemon/Daemon.h"
 
 #include <unistd.h>

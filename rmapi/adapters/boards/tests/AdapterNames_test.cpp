@@ -65,8 +65,8 @@ protected:
 
 TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 {
-    // The default port name and the default node name are the address that the factory has written, with a new first
-    // byte. Only the port names of most SLI-3 adapters keep the first byte of the address.
+    // The default names are the address from the factory with a new first byte. But the port names of most SLI-3
+    // adapters keep the first byte.
     constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;  // first bytes of names
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -81,8 +81,8 @@ TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
                                                                     replaceFirstByte(address, NODE_NAME)}));
     }
 
-    // Region 16 usually contains the factory address. If an SLI-3 adapter does not have this region, region 32 contains
-    // the address. The bytes of each half of the address are stored in reverse order.
+    // Without region 16, an SLI-3 adapter has the factory address in region 32. The bytes of each half are stored in
+    // reverse order.
     const sim::Port& port = this->port(PELLIX);
     constexpr HBA_NAME ADDRESS = {{0x10, 0x00, 0x00, 0x00, 0x11, 0x22, 0x33, 0x44}};
     const uint8_t stored[] = {0x00, 0x00, 0x00, 0x10, 0x44, 0x33, 0x22, 0x11};
@@ -140,8 +140,8 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
 
 TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
 {
-    // The flash of a port contains the names and the hard address (AL_PA) that the port usually uses. If the port gets
-    // volatile names, it uses these instead until it loses its power. The contents of the flash do not change.
+    // A port with volatile names uses them until it loses its power. Its names and its hard address (AL_PA) in flash do
+    // not change.
     constexpr uint8_t HARD_ALPA = 0xEF;
     for (const uint16_t deviceId : ADAPTERS) {
         sim::Port& port = this->port(deviceId);
@@ -166,8 +166,8 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
     }
 }
 
-// Runs the operation without a fault, and counts its calls to the port. Then repeats the operation once for each of
-// these calls. In each repetition, this call fails, and check() is called with the status of the operation.
+// Runs the operation without a fault, and then once for each of its calls to the port. In each repetition, this call
+// fails, and check() receives the status.
 template <typename Operation, typename Check>
 static void testWithEachCallFailing(const sim::Port& port, Operation operation, Check check)
 {
@@ -268,9 +268,8 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
 {
-    // The flash contains the names of a port together with its hard addresses (AL_PA and preferred D_ID). So the
-    // library can only write them together. But if volatile addresses are set, the adapter returns these instead of the
-    // addresses in its flash. The library must not replace the addresses in flash by the volatile ones.
+    // The library can only write the names together with the hard addresses (AL_PA and preferred D_ID). If volatile
+    // addresses are set, the adapter returns these. They must not replace the addresses in flash.
     constexpr sim::NvParameters VOLATILE = {
         .wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17, .preferredId = {0, 0xB1}};
     constexpr int32_t REGION_NOT_READABLE = 5;
@@ -315,8 +314,8 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
                   readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
         sim::removeAllFaults();
 
-        // The adapter does not have region 0, so there are no addresses in flash that must be kept. This is the only
-        // case in which the library may write the addresses that the adapter returns, even if they are volatile.
+        // Without region 0, there are no addresses in flash that must be kept. Only in this case may the library write
+        // the volatile addresses.
         port.changeSetting("missing-regions", "0");
         EXPECT_EQ(changeNamesAndCheckAddresses(VOLATILE), RM_STATUS_OK);
     }
@@ -324,8 +323,8 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
 
 TEST_F(AdapterNames, RepeatsRestartWhileAdapterIsBusy)
 {
-    // To change the volatile names of an SLI-3 adapter, the library must restart the adapter. Here the command for the
-    // restart fails. The library sends it up to five times, unless the adapter is too hot, has failed or has timed out.
+    // The library must restart the adapter. It sends the command up to five times, unless the adapter is too hot, has
+    // failed or has timed out.
     constexpr uint32_t UNKNOWN_STATUS = 0x12;
     constexpr struct {
         int32_t driverResult;
@@ -376,8 +375,8 @@ TEST_F(AdapterNames, ReadsTemperatureOfAdaptersWithSensor)
         const bool hasSensor =
             std::find(std::begin(WITHOUT_SENSOR), std::end(WITHOUT_SENSOR), deviceId) == std::end(WITHOUT_SENSOR);
 
-        // The temperature is normal. The result contains the temperature in its lowest byte, and then the two
-        // thresholds. For an adapter without a sensor, the library sends no command, and the result is 0.
+        // The temperature is normal. The two thresholds follow in the next bytes. For an adapter without a sensor, the
+        // library sends no command.
         constexpr uint32_t CELSIUS = 77;
         sim::setTemperature(port, CELSIUS, NOT_OVERHEATED);
         sim::resetCallCounts();
@@ -415,8 +414,7 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     ASSERT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_OK);
     EXPECT_EQ(capacity, SIZE);
 
-    // The data contain the serial number at byte 84. This field has 12 characters: the 10 characters of the simulated
-    // adapter's serial number, and two blanks. The second half is stored before the first half.
+    // The serial number is at byte 84: 10 characters and two blanks. Its second half is stored before the first half.
     const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
     EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
 

@@ -14,8 +14,7 @@ class PortNames : public AttributeBlocksTest {};
 
 TEST_F(PortNames, RecognizesCompanyIdInPortName)
 {
-    // The bytes 2 to 4 of a port name contain the company id of the maker. The bytes 0 and 1 do not matter: the name of
-    // this port begins with the unusual bytes 24:00, and is still recognized.
+    // Only the bytes 2 to 4 contain the company id. The name of this port begins with the unusual bytes 24:00.
     HBA_NAME name;
     memcpy(name.wwn, port(SILVAR)->wwpn, sizeof name.wwn);
     EXPECT_TRUE(IsDovovePort(&name));

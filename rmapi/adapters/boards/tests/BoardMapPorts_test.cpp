@@ -8,8 +8,8 @@ class BoardMapPortsTest : public AdapterTest {};
 
 TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 {
-    // All adapters of a family have the same kind of bus. IsPCIExpressUsingBoardNum() returns this kind, in spite of
-    // its name. Silvar adapters have the bus of Draxil. Brondel is one of the families with the common name Bandcore.
+    // IsPCIExpressUsingBoardNum() returns the kind of bus, in spite of its name. Silvar adapters have the bus of
+    // Draxil. Brondel is a Bandcore family.
     constexpr std::pair<uint16_t, int> BUSES[] = {
         {DRAXIL, BUS_DRAXIL},      {PELLIX, BUS_PELLIX},        {SILVAR, BUS_DRAXIL},         {CASKEL, BUS_CASKEL},
         {DIREZOV_G5, BUS_DIREZOV}, {DIREZOV_FCOE, BUS_DIREZOV}, {BRONDEL_FCOE, BUS_BANDCORE}, {ZEVUDE_PLUS, BUS_ZEVUDE},
@@ -35,10 +35,8 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 
 TEST_F(BoardMapPortsTest, ReportsCaskelBusForTwoKettirModels)
 {
-    // IsPCIExpressUsingBoardNum() returns the kind of bus that an adapter uses. Usually, all adapters of a family have
-    // the same kind. But two models of the family Kettir have the bus of the newer family Caskel. The library
-    // recognizes these models by their names in the product data (VPD). The third model below has the usual bus of its
-    // family.
+    // Two models of the family Kettir have the bus of the newer family Caskel. The library recognizes these models by
+    // their names in the product data (VPD).
     constexpr std::pair<const char*, int> MODELS[] = {
         {"KZ7434Ex-E", BUS_CASKEL}, {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}};
     constexpr uint32_t KETTIR_CHIP = 0x12;

@@ -52,9 +52,8 @@ static int readSemaphore(int board)
 
 TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 {
-    // The board map connects the ports of the driver library with the ports of the HBA API. In this scenario, the two
-    // libraries list the ports in a different order. The HBA API also lists a port that the driver library does not
-    // list.
+    // In this scenario, the driver library and the HBA API list the ports in a different order. The HBA API also lists
+    // a port that the driver library does not list.
     ASSERT_GT(initializeLocalAdapters(), 10);
     forEachBoard([](const sim::Port& port) {
         SCOPED_TRACE(port->board);
@@ -97,9 +96,9 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 
 TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
 {
-    // Several users can open the same adapter in the HBA API. The libraries of the vendors, which the HBA API calls,
-    // handle this in different ways. Some libraries return the same handle to all users. This handle becomes invalid at
-    // the first close call, or only at the last close call. Other libraries return a new handle to each user.
+    // If several users open the same adapter, some vendor libraries return the same handle to all of them. This handle
+    // becomes invalid at the first close call, or only at the last one. Other libraries return a new handle to each
+    // user.
     constexpr const char *VALID_UNTIL_FIRST_CLOSE = "", *VALID_UNTIL_LAST_CLOSE = "counted", *NEW_HANDLE = "own";
     initializeLocalAdapters();
     const sim::Port& adapter = port(DIREZOV_G6);
@@ -179,9 +178,8 @@ TEST_F(BoardMapTest, RepeatsFailedCallsUntilThirdAttempt)
 
 TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
 {
-    // When the HBA API is loaded, it cannot read the name of one adapter. The entry of this adapter remains without a
-    // name, and cannot be used. Later, the HBA API adds a second entry for the same adapter. The board map must contain
-    // the second entry.
+    // The HBA API cannot read the name of one adapter when it is loaded. Later, it adds a second entry for this
+    // adapter. Only the second entry can be used.
     const sim::Port& listedTwice = port(CASKEL);
     HBA_FreeLibrary();  // initializeLocalAdapters() loads the library again
     sim::injectFault({.board = listedTwice->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
@@ -240,8 +238,8 @@ TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
     const sim::Port& held = port(DIREZOV_G6);
     ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
 
-    // The library ends, and another thread starts it again. At the same time, this thread releases the port. Then the
-    // semaphore of the port must have the value 1. Otherwise nobody could acquire the port any more.
+    // Another thread starts the library again while this thread releases the port. If the semaphore then does not have
+    // the value 1, nobody can acquire the port any more.
     closeHbaSemaphore();
     std::thread start([] { createHbaSemaphore(); });
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);

@@ -17,9 +17,8 @@ constexpr int FAILURES[] = {KDL_FAILED, KDL_OK};
 
 TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
 {
-    // The first read fails: the driver reports a failure, or it reports success and does not fill the record. The
-    // function must then read the new version of the record again. Only this version contains the features of the
-    // driver.
+    // The first read fails, or succeeds without filling the record. The function must read the new version of the
+    // record again, because only this version contains the features.
     const sim::Port& port = this->port(DIREZOV_G6);
     KdlDrvInfo info;
     for (const int result : FAILURES) {
@@ -30,9 +29,8 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
         EXPECT_EQ(info.features, port->features);
     }
 
-    // If the new version of the record cannot be read, the function reads the old version. Only if this succeeds, it
-    // tries to read the new version again. Here the first two reads fail: one of the new version, and one of the old
-    // version.
+    // The function reads the new version, then the old version, and then the new version again. Here the first two
+    // reads fail, so the function gives up.
     sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
     EXPECT_NE(readDriverAndPortInfo(port->board, info), KDL_OK);
 }

@@ -9,8 +9,7 @@
 
 static constexpr uint32_t ANY_STATUS = 1;  // any mailbox status except for 0, which means success
 
-// The family of an adapter is a code: the device id of one adapter that stands for the whole family. Some families have
-// additional codes for adapters with two ports and for special models.
+// The family of an adapter is a code; see Families.h.
 class FamiliesDetectionTest : public AdapterTest {
 protected:
     // Returns the family of an adapter. The test may have changed the data of the adapter, so the function first reads
@@ -28,8 +27,7 @@ constexpr uint32_t OTHER_CHIP = 0x5555u;  // a chip that no SLI-3 adapter has
 
 TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 {
-    // The family of an adapter depends on the id of its chip and on its device id. Some families have another code for
-    // adapters with two ports. OTHER and OTHER_CHIP are ids that do not belong to a certain family.
+    // The family depends on the chip and on the device id. Some families have another code for adapters with two ports.
     struct Case {
         uint32_t chip;
         uint16_t device;
@@ -125,8 +123,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 
 TEST_F(FamiliesDetectionTest, FindsChipIdInSecondPlace)
 {
-    // An adapter reports the id of its chip in the reply to a command. Usually, the id is in word 2 of the reply. This
-    // adapter reports the id in word 3. Its family code is the same number as its device id, PELLIX.
+    // The id of the chip is usually in word 2 of the reply, but this adapter reports it in word 3.
     const sim::Port& board = port(PELLIX);
     board.changeSetting("chip-word", "3");
     EXPECT_EQ(findFamily(board), PELLIX);
@@ -155,8 +152,8 @@ TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
 
 TEST_F(FamiliesDetectionTest, FindsSpecialModelsByFlagOfDriver)
 {
-    // Some special models have the same ids as the original model, but their own family code. The driver marks them
-    // with the flag KDL_BOARD_VARIANT. OTHER is a device id for which the chip determines the family.
+    // The driver marks some special models with the flag KDL_BOARD_VARIANT. They have the same ids as the original
+    // model, but another family code.
     struct Case {
         uint32_t chip;
         uint16_t device;
@@ -225,9 +222,8 @@ TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
     EXPECT_EQ(findFamily(twoPorts), 0u);
     sim::removeAllFaults();
 
-    // The family of a Caskel adapter also depends on whether the adapter has several PCI functions. The library reads
-    // this from the configuration space. The first attempt fails, so the family is unknown. The second attempt
-    // succeeds.
+    // The family of a Caskel adapter also depends on its number of PCI functions, which the library reads from the
+    // configuration space. The first attempt fails.
     constexpr uint32_t CASKEL_WITH_TWO_PORTS = 0xFE0D;
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(findFamily(twoPorts), 0u);

@@ -25,10 +25,8 @@ protected:
 
 TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
 {
-    // The constructor of FamiliesPciTest has deleted the inventory, which stores the PCI ids of all ports. So the
-    // library must read the ids from the configuration space.
-    //
-    // The Caskel adapter has two ports, and so two PCI functions: singleFunction must be 0.
+    // The constructor of FamiliesPciTest has deleted the inventory, which stores the PCI ids. The Caskel adapter has
+    // two ports, and so two PCI functions.
     const sim::Port& withTwoPorts = port(CASKEL);
     PciIds ids;
     ASSERT_TRUE(getOrReadPciIds(withTwoPorts->board, ids));
@@ -43,8 +41,7 @@ TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
     ASSERT_TRUE(getOrReadPciIds(port(PELLIX)->board, ids));
     EXPECT_EQ(ids.singleFunction, 1);
 
-    // Numbers from 256 belong to functions of converged adapters. The library does not read their configuration space.
-    // So the number of reads is still 2: one for the Caskel adapter, and one for the Pellix adapter.
+    // The library does not read the configuration space of converged adapters. So the number of reads is still 2.
     constexpr int ANY_BOARD = -1, CONVERGED_FUNCTION = 300;
     EXPECT_FALSE(getOrReadPciIds(CONVERGED_FUNCTION, ids));
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 2u);
@@ -245,8 +242,8 @@ TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 
 TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
 {
-    // This configuration space is large: it has 4096 bytes instead of 256. After the first 256 bytes, it contains two
-    // extended capabilities. The last argument of writeExtendedCapability() is the offset of the next capability.
+    // This large configuration space also contains two extended capabilities. The last argument of
+    // writeExtendedCapability() is the offset of the next one.
     constexpr uint32_t FIRST = SPACE_SIZE, SECOND = 0x140;
     Bytes space = makeConfigSpace(LARGE_SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST, ERROR_REPORTING, SECOND);
@@ -287,16 +284,14 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     nextCapability = FIRST;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The list of extended capabilities has similar faults: its last capability begins 4 bytes before the end of the
-    // space, and points to an offset beyond the end. So only 4 bytes of this capability may be copied. The space must
-    // be at least as long as the record. Otherwise the function copies no extended capabilities.
+    // The last extended capability begins 4 bytes before the end of the space, and points beyond the end. Only these 4
+    // bytes may be copied. Extended capabilities need a space that is as long as the record.
     constexpr uint32_t FIRST_EXTENDED = 256, LAST_WORD = RECORD_SIZE - 4, BEYOND_END = 0xFFF;
     space = makeConfigSpace(RECORD_SIZE, {{FIRST, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST_EXTENDED, ERROR_REPORTING, LAST_WORD);
     writeExtendedCapability(space, LAST_WORD, ERROR_REPORTING, BEYOND_END);
     ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), RECORD_SIZE), RM_STATUS_OK);
-    // Both capabilities have the same id, and so the same place in the record. The last one is copied last, so its 4
-    // bytes must replace the first 4 bytes of the other one.
+    // Both capabilities have the same id, and so the same place in the record. The last one replaces the first 4 bytes.
     EXPECT_EQ(copyPart(record, ERROR_REPORTING_PLACE, 4), copyPart(space, LAST_WORD, 4));
 }
 
@@ -343,8 +338,8 @@ TEST_F(FamiliesPciTest, FindsPciDomainOfPort)
     const HBA_NAME addedPort = {{0x10, 0, 0, 0, 0, 0, 0, 0x77}};
     EXPECT_EQ(GetDomainNumber(addedPort), NOT_FOUND);
 
-    // The test adds this port to sysfs. The name of a PCI function's folder begins with the domain, here 10a3. A file
-    // contains the name of the port. Depending on the version of the kernel, this file is in one of four folders.
+    // The test adds this port to sysfs. The domain is 10a3. The folder of the file port_name depends on the version of
+    // the kernel.
     constexpr int DOMAIN = 0x10A3;
     const fs::path host = "/sys/bus/pci/drivers/frfc/10a3:05:00.1/host77";
     const fs::path folders[] = {host / "fc_host/host77", host / "fc_host:host77", "/sys/class/fc_host/host77",

@@ -1,5 +1,4 @@
-// Each function of Families.h, such as isPellixBoard(), says whether an adapter belongs to one family. The tables below
-// list all family codes and PCI ids for which a function returns true. For all others, the function must return false.
+// The tables below list all family codes and PCI ids for which a function such as isPellixBoard() must return true.
 #include "rmapi/adapters/boards/Families.h"
 
 #include <gmock/gmock.h>
@@ -18,8 +17,8 @@ namespace {
 
 using Codes = std::vector<uint32_t>;
 
-// Calls a function such as isPellixBoard() with all numbers, and returns those for which it returns true. The argument
-// of such a function is a family code or a device id. Both have 16 bits, and most family codes are also device ids.
+// Returns all codes for which a function such as isPellixBoard() returns true. Its argument is a family code or a
+// device id.
 Codes findAcceptedCodes(int (*predicate)(uint32_t code))
 {
     constexpr uint32_t END = 0x20000;  // the codes have 16 bits; the test also includes larger numbers
@@ -214,16 +213,14 @@ TEST(Families, RecognizesSpecialModelsBySubsystemIds)
 
 TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
 {
-    // The arguments are device, vendor, subsystem and subsystem vendor. The first three adapters are Fibre Channel
-    // blades with 8, 16 and 32 Gbit/s. The fourth adapter is not a blade, because its subsystem id belongs to adapters
-    // with another device id.
+    // The arguments are device, vendor, subsystem and subsystem vendor. Three blades with 8, 16 and 32 Gbit/s, and an
+    // adapter whose subsystem id belongs to another device id.
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE208, MAKER, 0xE211, MAKER));
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE200, MAKER, 0x1208, OEM_VENDOR_3));
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE300, MAKER, 0xE374, MAKER));
     EXPECT_FALSE(isDirezovFCBladeBoard(0xE200, MAKER, 0xE374, MAKER));
 
-    // The next two adapters are the FCoE port and the NIC of a converged blade. The last adapter is not recognized,
-    // because it is a NIC with the subsystem id of an FCoE port.
+    // The FCoE port and the NIC of a converged blade, and a NIC with the subsystem id of an FCoE port.
     EXPECT_TRUE(isDirezovCNABladeBoard(0xE260, MAKER, 0x0434, OEM_VENDOR_2));
     EXPECT_TRUE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0433, OEM_VENDOR_2));
     EXPECT_FALSE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0434, OEM_VENDOR_2));

@@ -13,8 +13,8 @@
 #include "simulation/testing/AdapterChanges.h"
 #include "simulation/testing/LocalAdapters.h"
 
-// The driver numbers all ports again when it is loaded. These tests exchange numbers or names of two ports, load the
-// driver again, and check whether the library, which keeps running, still finds the right port.
+// The driver numbers all ports again when it is loaded. These tests check whether the library, which keeps running,
+// still finds the right port.
 class NumberOwners : public StartedAdapterTest {
 protected:
     // Loads the driver again. Returns true if the library then finds port1 by its original name, under its original
@@ -32,21 +32,20 @@ protected:
 
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
-    // port1 and another port get the same serial number. So they belong to one adapter. AllPortsLock acquires all ports
-    // of the adapter to which the given port belongs. It fails if the given port is not found, but not if one of the
-    // other ports is not found.
+    // port1 and this port belong to one adapter, because they have the same serial number. AllPortsLock acquires all
+    // ports of an adapter. It fails only if the given port is not found.
     sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
 
-    // When the library starts, the driver does not list the last port of the host yet: InitDiagEnv() returns a number
-    // of ports that is too small by one. So the board map does not contain this port.
+    // When the library starts, the driver does not list the last port of the host yet. So the board map does not
+    // contain this port.
     const int lastBoard = int(RizGetDovoveBoardCount()) - 1;
     sim::Port& addedLater = *simulatedAdapters().findPortByBoard(lastBoard);
     sim::injectFault({.call = "InitDiagEnv", .result = lastBoard});
     initializeLocalAdapters();
 
-    // The driver gives the number of port1 to another port. So port1 must not be found by its name, because a command
-    // with this number would reach the other port. Then port1 gets its own number back.
+    // While another port has the number of port1, port1 must not be found. Otherwise commands for port1 would reach the
+    // other port.
     for (sim::Port* otherPort : {&port2, &addedLater}) {
         std::swap(port1->board, (*otherPort)->board);
         EXPECT_FALSE(isPort1FoundAfterDriverReload());
@@ -64,9 +63,8 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 
 TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 {
-    // The port is renamed three times. The board map of the library still contains its original name, so the library
-    // must find the port by this name. The second new name is also the name of port2. The library must not confuse the
-    // two ports.
+    // The board map still contains the original name of the port, so the library must find the port by this name. The
+    // second new name is also the name of port2.
     const uint64_t nameOfPort2 = loadBe<uint64_t>(port2->wwpn);
     for (const uint64_t newName : {uint64_t{1}, nameOfPort2, uint64_t{3}}) {
         SCOPED_TRACE(testing::Message() << "new name " << std::hex << newName);
@@ -86,10 +84,9 @@ TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 
 TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 {
-    // When the library looks for a port, it reads from the driver which port now has the board number. If the driver
-    // does not reply, the result of the last check remains valid. Here this result is that the port is found.
-    // The driver needs half a second before it reports a failure. So the library must not call it again for each
-    // search: after the first failure, it must pause for some seconds. AdapterLock also looks for the port.
+    // The driver does not reply, so the last result remains valid: the port is found. The driver needs half a second to
+    // report a failure. So after the first failure, the library must pause for some seconds before it calls the driver
+    // again. AdapterLock also looks for the port.
     const int fault = sim::injectFault({.board = boardOfPort1,
                                         .call = "KDL_GetDrvInfo",
                                         .times = sim::ALL_CALLS,
@@ -131,9 +128,8 @@ TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
 
 TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
 {
-    // The driver is loaded again, and the two ports have exchanged their names: port1 now has nameOfPort2, and port2
-    // has nameOfPort1. The board map still contains the original names. So the library must still find port1 by
-    // nameOfPort1.
+    // The two ports exchange their names. The board map still contains the original names, so the library must find
+    // port1 by nameOfPort1.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
     const auto writeSysfsName = [](const sim::Port& port, const HBA_NAME& newName) {
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
@@ -143,15 +139,14 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
     changeWwpnInFlash(port2, loadBe<uint64_t>(nameOfPort1.wwn));
     sim::reloadDriver();
 
-    // For a moment, sysfs can still contain the original names. Then the library cannot know whether port1 and port2
-    // have exchanged their names or their board numbers. To be safe, it must not find port1.
+    // While sysfs still contains the original names, the ports may also have exchanged their board numbers. To be safe,
+    // the library must not find port1.
     writeSysfsName(port1, nameOfPort1);
     writeSysfsName(port2, nameOfPort2);
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), -1);
 
-    // Now sysfs contains the new names, and shows that only the names were exchanged. So the library must find port1
-    // again, by its original name. This can take a moment: after a failed search, the library waits before it searches
-    // again. If port1 is never found, the test ends at its time limit.
+    // Now sysfs shows that only the names were exchanged. After a failed search, the library waits before it searches
+    // again. If it never finds port1, the test ends at its time limit.
     writeSysfsName(port1, nameOfPort2);
     writeSysfsName(port2, nameOfPort1);
     while (RizGetBoardNumber(&nameOfPort1) != boardOfPort1)

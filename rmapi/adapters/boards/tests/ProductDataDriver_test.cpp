@@ -23,8 +23,8 @@ TEST_F(DriverVpd, FindsProgramTypeInVpdText)
     // This text says that the adapter accepts programs of type 2 with the values 1 and 5, and of type 3 with the
     // value 7.
     constexpr char TWO_TYPES[] = "T2:0X01,0X05 T3:0X07";
-    // The numbers can also be written without "0X". This text contains type 1A twice, and only the first entry counts:
-    // C and 2FF. Only the last two digits of a number count, so 2FF stands for FF.
+    // Numbers without "0X" are valid, too, and only their last two digits count. For a type with two entries, only the
+    // first one counts.
     constexpr char SHORT_FORM[] = "T1a:c,2FF,T1A:4";
     constexpr int CONTAINED = 0, MISSING = 1;
     struct Case {

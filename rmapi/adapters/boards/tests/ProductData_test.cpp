@@ -51,11 +51,9 @@ static std::string formatEntries(const uint8_t* entries)
 
 TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
-    // The adapter stores its product data as resources, which contain keywords. CRM_ConvertVPD() replaces them by a
-    // list of entries in the same buffer. The table contains the expected entries as "KEY=TEXT;".
-    //
-    // The key of an entry has two bytes. For most entries, this is the keyword. The identifier has no keyword. So its
-    // key consists of its tag 0x82, which is repeated to fill both bytes.
+    // CRM_ConvertVPD() replaces the resources of the adapter by a list of entries. The table contains the expected
+    // entries as "KEY=TEXT;". The identifier has no keyword, so its key is its tag 0x82, which is repeated to fill both
+    // bytes.
     const std::string id = makeVpdResource(IDENTIFIER, "Card"), idEntry = "\x82\x82=Card;";
     const struct {
         std::string description;
@@ -102,8 +100,8 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
 
 TEST(VpdFormat, CorrectsByteOrder)
 {
-    // Some adapters return the bytes of each 32-bit word in reverse order. CRM_ConvertVPD() must restore the right
-    // order. The key of the converted entry consists of the tag 0x82, which is repeated to fill both bytes.
+    // Some adapters return the bytes of each 32-bit word in reverse order. The key of the converted entry is the tag
+    // 0x82, twice.
     std::string raw = makeVpdResource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);

@@ -37,9 +37,8 @@ protected:
 
 TEST_F(MailboxCalls, RepeatsCommandOnlyIfMailboxOrDriverIsBusy)
 {
-    // Each command fails with the mailbox status of its row. If the mailbox or the driver is busy, IssueMboxWithRetry()
-    // sends the command 16 times, and pauses after each attempt. For a busy driver, it returns the result of the driver
-    // library. For a busy mailbox, it returns the mailbox status.
+    // If the mailbox or the driver is busy, IssueMboxWithRetry() sends the command 16 times, with pauses. For a busy
+    // driver, it returns the result of the driver library, and for a busy mailbox the mailbox status.
     constexpr int DRIVER_RESULT = 5;  // what the driver library returns for each command
     constexpr uint32_t ONE_ATTEMPT = 1, ALL_ATTEMPTS = 16;
     constexpr milliseconds PAUSE{500};
@@ -170,8 +169,7 @@ TEST_F(MailboxCalls, SendsRecordsAndReadsThemBack)
     EXPECT_EQ(Words(std::begin(readLink), std::end(readLink)),
               (Words{0, link[1], 0, link[3], link[4], link[5], link[6], link[7], 0, 0}));
 
-    // Write and read the settings of a ring. Only the lower 4 bits of byte 0 and the lower 2 bits of byte 3 have a
-    // meaning. The other bits of these bytes are cleared.
+    // Write and read the settings of a ring. In the bytes 0 and 3, only the lower 4 and 2 bits have a meaning.
     const uint8_t ring[8] = {0xF2, 0x21, 0x22, 0xFE, 0x31, 0x32, 0x33, 0x34};
     ASSERT_EQ(ConfigRing(board, ring), SUCCESS);
     uint8_t readRing[48];
@@ -216,9 +214,8 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), SUCCESS);
     EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
 
-    // The firmware is deleted from the flash, but it runs until the next restart. The id of a program has two words.
-    // Word 7 of the revision is the first word of the firmware's id. In simulated adapters, the second word is the
-    // position of the program in the flash.
+    // The firmware is deleted from the flash, but runs until the next restart. Its id consists of word 7 of the
+    // revision and, in simulated adapters, of its position in the flash.
     constexpr size_t FIRMWARE = 7;
     constexpr uint32_t FIRST_POSITION = 1;
     const uint32_t firmwareId[2] = {revision.word(FIRMWARE), FIRST_POSITION};
@@ -242,9 +239,8 @@ TEST_F(MailboxCalls, ReadsAndResetsCounters)
         SCOPED_TRACE((*port)->model);
         const int board = (*port)->board;
 
-        // A simulated port returns other values than the other ports: its first counter is 1001 for the port with the
-        // index 0, 2001 for the next port, and so on. Each further counter of a port is larger by 1. The test checks
-        // the first and the seventh counter.
+        // The first counter of a simulated port is 1001 for the port with the index 0, 2001 for the next port, and so
+        // on. Each further counter is larger by 1.
         const uint32_t base = static_cast<uint32_t>(port->index() + 1) * 1000;
         uint8_t status[48], link[92];
         ASSERT_EQ(ReadStatus(board, status, KEEP_COUNTERS), SUCCESS);
@@ -364,8 +360,8 @@ TEST_F(MailboxCalls, ReportsHowFarAdapterHasStarted)
     sim::injectFault({.board = board, .call = READ_REGISTER, .result = 1});
     EXPECT_EQ(GetAdapterState(board), MBX_REGISTER_READ_FAILED);
 
-    // The memory contains the result of the self test: the error in byte 0, its details in byte 1, and in byte 3
-    // whether the test has failed. The error 0x32 stands for two errors, which GetAdapterState() reports as 7 and 8.
+    // The memory contains the error of the self test, its details, and in byte 3 whether the test has failed. The error
+    // 0x32 stands for two errors: 7 and 8.
     const struct {
         const char* title;
         uint8_t memory[4];

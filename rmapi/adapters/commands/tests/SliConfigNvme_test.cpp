@@ -7,9 +7,8 @@ class NvmeBootTest : public AdapterTest {};
 
 TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
 {
-    // CRM_QueryNVMeBootParamSupport() sends an empty record to the adapter. An adapter that can store parameters for
-    // booting from NVMe accepts the record, or requests more data. All other replies mean that the adapter cannot store
-    // parameters.
+    // CRM_QueryNVMeBootParamSupport() sends an empty record. Only adapters that support booting from NVMe accept the
+    // record, or request more data.
     constexpr int SET_FEATURES = 0x1BF;     // the high byte is the subsystem, the low byte the opcode
     constexpr int32_t DRIVER_RESULT = 2;    // the driver library reports that the mailbox command has failed
     constexpr uint32_t MAILBOX_STATUS = 1;  // the adapter did not accept the command

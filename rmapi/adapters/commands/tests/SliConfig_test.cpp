@@ -56,11 +56,8 @@ const sim::PortSettings& getCurrentSettings(const sim::Port& port)
 
 TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
 {
-    // A command has four results: what the driver library returns, the status of the mailbox, the status of the
-    // adapter, and the reason of the adapter. Together they determine the status code for the caller.
-    //
-    // The reason ALREADY_SET means that the adapter already has the requested setting. Some rows below report this as a
-    // success.
+    // The status code for the caller depends on the result of the driver library, the status of the mailbox, and the
+    // status and the reason of the adapter. ALREADY_SET means that the adapter already has the requested setting.
     //
     // Statuses of the adapter, and its reasons. FAILED is also a status of the mailbox.
     constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
@@ -136,11 +133,9 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
     uint32_t number = UNCHANGED, count = 2;
     ProfileDescriptor descriptors[2];
 
-    // Each function sends a command, which the adapter refuses: refuseNext() makes it reply that a field of the command
-    // is wrong. For this reply, each function must return RM_STATUS_ERROR_HW_NOT_SUPPORTED, and must not change its
-    // output variables.
-    // The first column is the command that the function sends: its subsystem and its opcode. Functions that send two
-    // commands have two rows.
+    // The adapter replies to each command that a field is wrong. Each function must return
+    // RM_STATUS_ERROR_HW_NOT_SUPPORTED, and must not change its output variables. Functions that send two commands have
+    // two rows.
     const struct {
         int refusedCommand;
         std::function<RM_STATUS()> call;
@@ -245,8 +240,8 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     refuseNext(board, GET_PORT_NUMBER);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
 
-    // PhyConfig contains the fields of the transceiver interface in another order than the reply. The simulated adapter
-    // fills most fields with hexadecimal numbers that end with the offset of the field in the reply.
+    // PhyConfig contains the fields in another order than the reply. Most simulated fields are hexadecimal numbers that
+    // end with their offset in the reply.
     constexpr uint32_t TRANSCEIVER_KIND = 2, INTERFACE_KIND = 1;
     PhyConfig phy;
     ASSERT_EQ(SC_GetPhyConfig(board, &phy), RM_STATUS_OK);
@@ -302,8 +297,7 @@ TEST_F(SliConfig, ReadsEepromInPieces)
     ASSERT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_OK);
     EXPECT_EQ(length, EEPROM_SIZE);
 
-    // The EEPROM contains the serial number at byte 84. This field has 12 characters: the 10 characters of the
-    // simulated adapter's serial number, and two blanks. The second half is stored before the first half.
+    // The serial number is at byte 84: 10 characters and two blanks. Its second half is stored before the first half.
     const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
     EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
 
@@ -341,9 +335,8 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     ASSERT_EQ(SC_PerformCommonGetBootConfig(board, &boot), RM_STATUS_OK);
     EXPECT_EQ(boot, 0);
 
-    // The second setting says whether the host can see the expansion ROM, which contains the boot code. This setting is
-    // a byte in the profile of the port. A profile is a list of descriptors, and the fourth of the five descriptors
-    // contains the setting. The first command reads only two descriptors, so a second command is needed.
+    // The second setting says whether the host can see the expansion ROM. It is in the fourth of five descriptors in
+    // the profile of the port. The first command reads only two descriptors, so a second command is needed.
     constexpr uint32_t DESCRIPTORS = 5;
     uint8_t enabled = 0, fixed = 1;
     ASSERT_EQ(SC_GetXROMPresentation(board, &enabled, &fixed), RM_STATUS_OK);
@@ -382,9 +375,8 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 
 TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 {
-    // A setting says whether the host can see the expansion ROM. This setting is a byte with three bits. Exactly one of
-    // the bits ON and OFF should be set. If both are missing, or if the bit CHANGEABLE is missing, the setting cannot
-    // be changed.
+    // Exactly one of the bits ON and OFF should be set. If both are missing, or if CHANGEABLE is missing, the setting
+    // cannot be changed.
     constexpr int ON = 0x80, OFF = 0x40, CHANGEABLE = 0x20;
     constexpr uint8_t UNDEFINED = 9;  // an invalid value, which SC_GetXROMPresentation() must replace
     constexpr struct {
@@ -487,7 +479,7 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(results.phases[4].Phase, UNCHANGED);
 
     // The adapter has results for 40 phases, but a response can contain only 32. The simulated phases have the numbers
-    // 1, 2, 3, 4, 1, 2 and so on. So phase 32 has the number 4.
+    // 1, 2, 3, 4, 1 and so on.
     constexpr int MAX_PHASES = 32;
     port.changeSetting("dport-phases", "40");
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);

@@ -31,8 +31,8 @@ constexpr int32_t DUMP_UNREADABLE = 5;  // a result of KDL_IssueDumpMBox: the re
 constexpr int32_t MAILBOX_FAILED = 2;       // the call has failed; the mailbox status is the reason
 constexpr uint32_t NEVER_WRITTEN = 0xFFF7;  // a mailbox status: the region was never written
 
-// The memory of an adapter contains a linked list of its programs. The library reads the flash address of the first
-// program from this list, because the position of the regions in flash depends on it.
+// The adapter's memory contains a linked list of its programs. The position of the regions in flash depends on the
+// address of the first program.
 constexpr uint32_t PROGRAM_LIST = 0x79C;  // address of the list
 constexpr uint32_t PROGRAM_ADDRESS = 8;   // offset of the program's flash address in a node of the list
 
@@ -132,8 +132,8 @@ TEST_F(Regions, AreWrittenAndReadBackOnEachPort)
             EXPECT_EQ(read, written);
         }
 
-        // Region 8 also has a shorter form, which is stored as big-endian words. So the order of each four bytes is
-        // reversed, and the first stored byte is the fourth byte of the image.
+        // The shorter form of region 8 is stored as big-endian words. So the first stored byte is the fourth byte of
+        // the image.
         const Bytes written = createImage(REGION_8_SHORT_SIZE, 0x40);
         EXPECT_EQ(BFS_WriteConfigRegion8_OB(port->board, written.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(port, 8).size(), REGION_8_SHORT_SIZE);
@@ -158,9 +158,9 @@ TEST_F(Regions, AreCreatedOnceIfMissing)
         EXPECT_EQ(BFS_WriteConfigRegionV2(adapter->board, 8, REGION_8_SIZE, image8.data()),
                   RM_STATUS_ERROR_REGION_MISSING);
 
-        // BFS_WriteConfigRegion8_X86() first fails to write the region. Then it creates the space, and writes the
-        // region a second time. Region 9, which follows region 8 in the flash, must keep its contents. The command
-        // UPDATE_REGION writes a region if it is sent with data. Without data, it creates the space.
+        // BFS_WriteConfigRegion8_X86() fails to write the region, creates the space, and writes the region again.
+        // Region 9, which follows in the flash, must keep its contents. The command UPDATE_REGION without data creates
+        // the space.
         sim::resetCallCounts();
         EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(adapter, 8), image8);
@@ -197,8 +197,8 @@ TEST_F(Regions, AreNotWrittenIfAdapterCreatesNoSpace)
 
 TEST_F(Regions, AreNotErasedIfTheirPositionIsUnknown)
 {
-    // To create the space for a region, the library must erase a part of the flash. It calculates the position of this
-    // part from the address of the first program. No adapter has its first program at the address below.
+    // To create the space for a region, the library must erase a part of the flash. Its position depends on the address
+    // of the first program, which is invalid here.
     constexpr uint32_t UNKNOWN_ADDRESS = 0x130000;
     sim::Port& adapter = port(PELLIX);
     removeRegion(adapter, 8);
@@ -238,8 +238,8 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
 
 TEST_F(Regions, HaveOneStatusForEachFailure)
 {
-    // In each row, one function of the driver library fails during an operation. The row contains the status that the
-    // caller of this operation must receive. The operations are reading or writing region 8, or the names of the port.
+    // In each row, one function of the driver library fails while region 8 or the names of the port are read or
+    // written.
     const auto read = [](int board) {
         uint8_t bytes[REGION_8_SIZE];
         uint32_t length = sizeof bytes;
@@ -272,8 +272,8 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         RM_STATUS expected;
         RM_STATUS (*operation)(int board);
     } rows[] = {
-        // An older adapter. A region that does not exist has the same status as a region that was never written. There
-        // is no special status for an overheated or busy adapter. OTHER_FAILURE counts like MAILBOX_FAILED.
+        // An older adapter has the same status for a missing region and for a region that was never written.
+        // OTHER_FAILURE counts like MAILBOX_FAILED.
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, OTHER_FAILURE, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
@@ -321,11 +321,9 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
             EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
             EXPECT_EQ(read, written);
 
-            // The adapter does not reply to several calls. The library always tries to read the region three times.
-            // Before the last attempt, it reads another region, to find out whether the adapter replies. So there are
-            // four calls:
-            // - If the first three fail, the last attempt still reads the region, and its contents are returned.
-            // - If all four fail, the contents are unknown, and the region must not count as empty.
+            // The library tries to read the region three times. Before the last attempt, it reads another region, to
+            // find out whether the adapter replies. If all four calls fail, the contents are unknown, and the region
+            // must not count as empty.
             const struct {
                 uint32_t failingCalls;
                 RM_STATUS status;
@@ -411,12 +409,12 @@ TEST_F(Regions, AreRejectedIfIncomplete)
 
 namespace {
 
-// The results of the next reads. These texts are possible:
+// The results of the next reads:
 // - "whole": the read returns the whole region
 // - "empty": the read succeeds, but returns no bytes
 // - "unreadable": the read fails
-// - "reply" or "no reply": the same results as "whole" and "unreadable", but for another region. After two unreadable
-//   results, the library reads this region to find out whether the adapter replies.
+// - "reply" or "no reply": whether the adapter replies to the read of another region, by which the library checks the
+//   adapter after two unreadable results
 std::vector<std::string> nextResults;
 size_t readCount;
 
@@ -436,9 +434,6 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
 
 TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
 {
-    // Each row contains the results of the reads (see nextResults), and the status that readWholeRegion() must return.
-    // All bytes of a whole region have the value 7.
-    //
     // A region counts as empty only if all three reads are empty. It counts as missing (RM_STATUS_ERROR_NOT_SUPPORTED)
     // only if all three are unreadable and the adapter replies. After any other three reads without contents, the
     // region is unreadable.
@@ -492,8 +487,8 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 {
     forEachPort([&](const sim::Port& port) {
         const sim::NvParameters before = sim::readNvParametersFromFlash(port);
-        // Region 0 of the flash contains the names and the hard address of the port. While the port uses volatile
-        // names, its hard address changes. The volatile names must not be written to the flash.
+        // Region 0 contains the hard address together with the names of the port. If the address changes, the volatile
+        // names must not be written to the flash.
         sim::writeVolatileNames(port, VOLATILE_NAMES);
         EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
 
@@ -507,9 +502,8 @@ TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 
 TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 {
-    // Region 0 of the flash contains the names and the hard address of the port. To change the address, the library
-    // reads the region, and writes it back with the new address. In this test, the region cannot be read. The library
-    // uses different calls to read the region of an older and of a newer adapter.
+    // To change the hard address, the library reads region 0 with the names and the address, and writes the region
+    // back. In this test, the region cannot be read.
     const struct {
         uint16_t deviceId;
         const char* readingCall;
@@ -529,8 +523,8 @@ TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 
 TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
 {
-    // Region 0 of the flash contains the names and the hard address of the port. So a new hard address can only be
-    // written together with the names. The library must write the port's own names, and not volatile names.
+    // A new hard address can only be written together with the names. These must be the port's own names, and not
+    // volatile names.
     const sim::Port& adapter = port(DIREZOV_G6);
     const auto setHardAddress = [&](uint8_t address) {
         sim::resetCallCounts();
@@ -554,8 +548,8 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
     EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, HARD_ADDRESS);
     EXPECT_EQ(toBytes(sim::readNvParametersFromFlash(adapter).wwpn), toBytes(own.wwpn));
 
-    // Now the port uses volatile names. The simulated adapter still reports region 0 as missing, although it has stored
-    // the names from the previous step. So the library does not know the port's own names, and must write nothing.
+    // Now the port uses volatile names. The simulated adapter still reports region 0 as missing. So the port's own
+    // names are unknown, and nothing must be written.
     sim::writeNvParametersToFlash(adapter, own);  // removes the hard address from the previous step
     sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
@@ -636,9 +630,8 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
 
 TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 {
-    // Adapters that are older than SLI-4 store the bytes of each half of a name in reverse order. In the table below,
-    // only the Pellix adapter is older than SLI-4. BFS_InitConfigRegion0Data() sets all other members of the image to
-    // the fill byte from rm.conf.
+    // Adapters before SLI-4, such as Pellix, store the bytes of each half of a name in reverse order. All other members
+    // of the image get the fill byte from rm.conf.
     constexpr uint8_t FILL_BYTE = 0xF1;
     Options.fillByte = FILL_BYTE;
     const struct {
@@ -669,8 +662,8 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 
 TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
 {
-    // The adapter refuses the first attempt to write the names, because their region is missing. The library creates
-    // the region, for which it must erase a part of the flash, and writes the names again.
+    // The adapter refuses to write the names, because their region is missing. To create the region, the library must
+    // erase a part of the flash.
     const sim::Port& adapter = port(PELLIX);
     sim::injectFault(
         {.board = adapter->board, .command = WRITE_NAMES, .result = MAILBOX_FAILED, .status = NEVER_WRITTEN});
@@ -726,10 +719,8 @@ using BootSetting = Regions;
 TEST_F(BootSetting, IsReadFromWakeupRecord)
 {
     forEachPort([&](const sim::Port& port) {
-        // The wake-up record says whether the host can boot from the adapter. The two converged adapters have no
-        // record:
-        // - For BRONDEL_FCOE, BFS_ReadWakeupParams() succeeds without reading anything.
-        // - For DIREZOV_FCOE, it tries to read the record, and fails.
+        // The wake-up record says whether the host can boot from the adapter. For BRONDEL_FCOE, BFS_ReadWakeupParams()
+        // does nothing. For DIREZOV_FCOE, it fails.
         const bool fails = port->deviceId == DIREZOV_FCOE;
         const bool hasRecord = !fails && port->deviceId != BRONDEL_FCOE;
         Bytes record(REGION_SIZE_WAKEUP);

@@ -65,9 +65,8 @@ TEST(Images, HaveShapeAccordingToFirstWord)
 
 TEST(Images, ContainFamilyIfAbsolute)
 {
-    // The second byte of the kernel's id says for which family an absolute image is. Several values of this byte can
-    // stand for the same family. GetAbsImageType() also returns the byte as the variant of the image, but only if it is
-    // 0xC0 or 0xE0.
+    // The second byte of the kernel's id identifies the family of an absolute image. GetAbsImageType() also returns
+    // this byte as the variant, but only if it is 0xC0 or 0xE0.
     constexpr uint8_t UNCHANGED = 7;
     const struct {
         uint32_t kernelId, family;
@@ -144,8 +143,8 @@ Words createProgram(uint32_t length, uint32_t id)
 
 TEST(Images, ContainProgramsUpToFirstInvalidOne)
 {
-    // The file contains a word that does not belong to a program, then two valid programs, and then one of the endings
-    // below. Only the two valid programs must be found. The arguments of createProgram() are the length and the id.
+    // The file contains one word without a program, then two valid programs, and then one of these endings. The
+    // arguments of createProgram() are the length and the id.
     const struct {
         const char* title;
         Words words;
@@ -180,8 +179,8 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
     const File tooShort = createFile(createProgram(LENGTH_BEYOND_FILE, 1));
     EXPECT_FALSE(ProgramWalker(tooShort.get(), 0).next(header));
 
-    // The search begins far after the end of the file. The position is so large that it overflows if the library adds
-    // the size of a word: the result would be 0, where the file contains a valid program.
+    // The search begins far after the end of the file. If the library added the size of a word, the position would
+    // overflow to 0, where a valid program begins.
     constexpr uint64_t OVERFLOWING_POSITION = UINT64_MAX - 3;
     const File valid = createFile(createProgram(48, 1));
     EXPECT_FALSE(ProgramWalker(valid.get(), OVERFLOWING_POSITION).next(header));
@@ -196,12 +195,11 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
 
 TEST(Images, HaveProgramIdsThatAreShownAsText)
 {
-    // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits).
-    // GetProgramTypeString() returns the type as a text. GetVersionString() and ShowEncodedRev() return the version,
-    // and show_encoded_rev1() returns the revision: two letters for the family, and the version.
+    // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits). A
+    // revision consists of two letters for the family, and the version.
     //
-    // The last 6 bits of a version are its kind and its release number, for example "n3". Kind 3 with the release
-    // number 0 is a final version, and is not shown: "1.00".
+    // A version can end with its kind and its release number, for example "n3". A final version (kind 3, number 0) does
+    // not: "1.00".
     const struct {
         uint32_t id;
         const char *type, *version, *revision;

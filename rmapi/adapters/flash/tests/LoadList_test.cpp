@@ -29,8 +29,8 @@ protected:
     // Returns the address at which the test writes the node with this index.
     static uint32_t nodeAddress(size_t index) { return 0x100 + uint32_t(index) * 0x40; }
 
-    // Writes a linked list with one node for each element of `ids`: the first word of a program's id, or 0 for a node
-    // without a program. The last node points to the head of the list.
+    // Writes a linked list. Each element of `ids` is the first word of a program's id, or 0 for a node without a
+    // program.
     void writeFlashList(const Words& ids)
     {
         constexpr uint32_t UNUSED = 0, ADDRESS = 0x900000, SIZE = 0x1000;
@@ -61,8 +61,7 @@ protected:
 
 TEST_F(LoadLists, ContainIdsAndDescriptions)
 {
-    // These programs are in the flash of each simulated adapter. The first byte of an id is the type of the program.
-    // readIds() returns the ids, and stores the whole list in the member "list".
+    // The programs in the flash of each simulated adapter. readIds() also stores the whole list in the member "list".
     constexpr uint32_t FIRMWARE = 0x02732092, SLI1 = 0x06732092, SLI2 = 0x07732092, SLI3 = 0x0B732092,
                        BOOT_BIOS = 0x03795317, TEST_PROGRAM = 0x00F81011;
     EXPECT_EQ(readIds(ReadFlashLoadList), (Words{FIRMWARE, SLI1, SLI2, SLI3, BOOT_BIOS, TEST_PROGRAM}));
@@ -115,8 +114,8 @@ TEST_F(LoadLists, EndIfLinkedListContainsLoop)
     const Words expected = {PROGRAM_1, PROGRAM_2};
     writeFlashList({PROGRAM_1, 0, PROGRAM_2, 0});
 
-    // The last node should point to the head of the list (FLASH_LIST). Here it points to the first node, to the second
-    // node, or to nothing. In all three cases, each program must be found only once.
+    // The last node should point to the head of the list. Here it points to the first node, to the second node, or to
+    // nothing.
     constexpr size_t LAST_NODE = 3;
     setNextNode(LAST_NODE, nodeAddress(0));
     EXPECT_EQ(readIds(ReadFlashLoadList), expected);
@@ -142,9 +141,8 @@ TEST_F(LoadLists, EndAtMaximumLength)
 
 TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 {
-    // Two programs can be read, and then a command fails. So the function returns MBX_READ_FAILED, but the list
-    // contains the two programs. ReadFlashLoadList() sends one command for the head of the list, and five commands for
-    // each program: one for the node, and four for the description.
+    // ReadFlashLoadList() sends one command for the head of the list, and five for each program: one for the node, and
+    // four for the description. The first command after two programs fails.
     constexpr uint32_t COMMANDS_FOR_HEAD = 1, COMMANDS_FOR_PROGRAM = 5;
     constexpr uint32_t SUCCEEDING_COMMANDS = COMMANDS_FOR_HEAD + 2 * COMMANDS_FOR_PROGRAM;
     sim::injectFault(
@@ -154,8 +152,8 @@ TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 
 TEST_F(LoadLists, FindDescriptionInsideItsProgram)
 {
-    // A program in flash consists of a header and a body. The body contains a pointer to the description. This pointer
-    // minus the link address from the header is the offset of the description in the body.
+    // The body of a program contains a pointer to the description. This pointer minus the link address from the header
+    // is the offset of the description in the body.
     constexpr uint32_t PROGRAM = 0x900000, HEADER_SIZE = 48, LONG_HEADER_SIZE = 100;
     constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header
     constexpr uint32_t POINTER = 8, TEXT = 0x40;       // offsets in the body

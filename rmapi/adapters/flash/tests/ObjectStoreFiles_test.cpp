@@ -78,9 +78,8 @@ TEST_F(ObjectFiles, AreWrittenFromFirmwareFile)
 
 TEST_F(ObjectFiles, AreCheckedByFirmwareHeader)
 {
-    // The header of a firmware file contains a magic number and a family number. Each function below checks these
-    // numbers for one family of adapters. If the magic number is wrong, the result is INCOMPATIBLE. If the magic number
-    // is right, but the family number is wrong, the result is WRONG_SIGNATURE.
+    // Each function checks the magic number and the family number in the header of a firmware file. A wrong magic
+    // number results in INCOMPATIBLE, and only a wrong family number in WRONG_SIGNATURE.
     constexpr uint32_t G5_MAGIC = 0xFEAA0001, G6_MAGIC = 0xFEAA0003, ZEVUDE_MAGIC = 0xFEAA0005, PLUS_MAGIC = 0xFEAA0020,
                        OTHER_PLUS_MAGIC = 0xFEAA0010;
     constexpr uint32_t G5_FAMILY = 0xF7A2, G6_FAMILY = 0xF70C, ZEVUDE_FAMILY = 0xF7A4, PLUS_FAMILY = 0xF7A5;

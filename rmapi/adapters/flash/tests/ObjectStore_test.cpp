@@ -267,8 +267,8 @@ TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
     const auto remove = [&] { return SLI_CFG_DeleteObject(board(), "/prg"); };
     const auto writeTwoParts = [&] { return write(createContent(2 * BYTES_PER_COMMAND), "/prg"); };
 
-    // In each row, a command fails. The row contains what the driver library returns, and the response of the adapter:
-    // its status and its reason. The reason counts only together with the status FAILED.
+    // Each row contains the result of the driver library, and the status and the reason of the adapter. Only the status
+    // FAILED has a reason.
     constexpr int32_t SENT = 0, MAILBOX_FAILED = 2, OVERHEATED = 3, BUSY = 253;  // results of the driver library
     constexpr uint32_t FAILED = 1, OTHER_STATUS = 3;                             // statuses of the adapter
     // Reasons of the adapter. INCOMPATIBLE can have details, in the upper byte.
@@ -327,9 +327,8 @@ TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
 
 TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 {
-    // When new firmware has been written, the adapter reports what it needs before it runs this firmware. With
-    // RESET_OR_PCI_RESET, it needs a reset of the adapter. But if other changes are waiting too, it needs a reset of
-    // the PCI bus, which not all drivers can do.
+    // The adapter reports what it needs to run new firmware. RESET_OR_PCI_RESET means a reset of the adapter or, if
+    // other changes are waiting too, of the PCI bus. Not all drivers can reset the PCI bus.
     constexpr char NOTHING[] = "0", REBOOT[] = "1", RESET_OR_PCI_RESET[] = "2", RESET[] = "3", OTHER_RESET[] = "4",
                    PCI_RESET[] = "5", UNKNOWN[] = "6";
     constexpr int SIZE = 1028;  // needs two commands; the adapter reports its need after the second command
@@ -365,8 +364,8 @@ TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 
 TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 {
-    // The command that reads whether the adapter needs a reset has two versions, V0 and V1. The reply is a record of
-    // four bytes: what the adapter needs, whether other changes are waiting, an unused byte, and flags.
+    // The reply to this command consists of four bytes: what the adapter needs, whether other changes are waiting, an
+    // unused byte, and flags.
     constexpr uint8_t SUPPORTS_VERSION_1 = 0x80, RESET_OR_PCI_RESET = 2, OTHER_CHANGES = 1;
     constexpr size_t VERSION_SIZE = 32;
     char versions[2 * VERSION_SIZE];  // the running version, and the version in the flash
@@ -380,8 +379,8 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
     EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, SUPPORTS_VERSION_1}));
 
-    // The flash contains new firmware, and the adapter needs a reset to run it. So isActivation() must be true for the
-    // status of writeFirmware(). Only V1 also reports that other changes ("csf") are waiting.
+    // The flash contains new firmware, and the adapter needs a reset to run it. Only V1 also reports that other changes
+    // ("csf") are waiting.
     adapter.changeSetting("activation", std::to_string(RESET_OR_PCI_RESET));
     adapter.changeSetting("activation-csf", std::to_string(OTHER_CHANGES));
     ASSERT_TRUE(isActivation(writeFirmware(BYTES_PER_COMMAND)));
@@ -402,9 +401,8 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 
 TEST_F(Objects, ReportFailedQueries)
 {
-    // In each row, two commands fail in the same way: one reads whether the adapter needs a reset, and the other reads
-    // the firmware versions. If the firmware is too old, only the function that reads whether a reset is needed returns
-    // a special status.
+    // In each row, the commands for the needed reset and for the firmware versions fail in the same way. Only the first
+    // one has a special status for old firmware.
     constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the adapter returns this reason if its firmware is too old
     constexpr int32_t BUSY = 253;
     const struct {

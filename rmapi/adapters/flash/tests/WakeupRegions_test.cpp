@@ -44,8 +44,8 @@ protected:
 
 TEST_F(WakeupRegions, AreReadFromOffset)
 {
-    // The test reads 15 words from the middle of a region, on an older and on a newer adapter. read() stores the data
-    // in the member "buffer", and their length in the member "size".
+    // The test reads 15 words from the middle of a region. read() stores the data in "buffer", and their length in
+    // "size".
     constexpr uint32_t WORDS = 15, LENGTH = WORDS * WORD_SIZE;
     constexpr uint16_t OFFSET = 20;
     for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
@@ -100,8 +100,7 @@ TEST_F(WakeupRegions, AreReadInPiecesIfLong)
 
 TEST_F(WakeupRegions, AreWrittenFromFiles)
 {
-    // The file is at least as long as each region. So each region receives its full size from the file. The regions 8
-    // and 17 cannot be written from a file, and remain empty.
+    // The file is at least as long as each region. The regions 8 and 17 cannot be written from a file.
     const TestFolder folder;
     const std::string path = folder.write("region", std::string(68, 'r'));
     const struct {

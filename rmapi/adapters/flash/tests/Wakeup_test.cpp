@@ -63,9 +63,8 @@ protected:
 
 TEST_F(Wakeup, WritesProgramIntoEntryOfItsType)
 {
-    // The wake-up record has one entry for each of these types of programs. The adapter loads the programs in the
-    // record when it starts. The test uses an adapter without an expansion ROM, so a boot BIOS is not copied to this
-    // ROM.
+    // The wake-up record has one entry for each of these types. The adapter has no expansion ROM, to which a boot BIOS
+    // would also be copied.
     const struct {
         ProgramType type;
         ProgramId WakeupRecord::*entry;
@@ -204,9 +203,8 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
-    // The second boot BIOS is enabled again. But with the fault below, IsBootBiosEnabled() can read only the list of
-    // programs, and not the wake-up record. Then no boot BIOS counts as enabled. The test first counts the commands
-    // that read the list, because these commands must succeed.
+    // The second boot BIOS is enabled again. But IsBootBiosEnabled() can read only the list of programs, and not the
+    // wake-up record. So the test counts the commands for the list, which must succeed.
     ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
     LoadList programs;
     sim::resetCallCounts();
@@ -276,10 +274,8 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
     constexpr uint32_t FIRMWARE = 0x02412222, SLI2 = 0x07412222, TEST_PROGRAM = 0x00F81111;
     constexpr uint32_t PROGRAMS_SIZE = 3 * PROGRAM_SIZE;
 
-    // The flash of an adapter begins with the kernel, which is followed by the programs. The size of the kernel depends
-    // on the family of the adapter. Some images contain the kernel and the programs, others only the programs. The
-    // library distinguishes them by the flash address in the header: an image contains only programs if this address is
-    // DRAXIL_KERNEL_SIZE or OSKELT_KERNEL_SIZE. With any other address, it also contains the kernel.
+    // The flash begins with the kernel, followed by the programs. An image contains only programs if the flash address
+    // in its header is DRAXIL_KERNEL_SIZE or OSKELT_KERNEL_SIZE. With any other address, it also contains the kernel.
     constexpr uint32_t DRAXIL_KERNEL_SIZE = 0x20000, OSKELT_KERNEL_SIZE = 0x40000;
     constexpr uint32_t WITHOUT_KERNEL = 0;
     const struct {
@@ -348,8 +344,8 @@ TEST_F(Wakeup, ReadsStateOfSecureFirmware)
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
     EXPECT_EQ(state, ENABLED_STATE);
 
-    // The register with the state cannot be read. The function first reads other registers, to identify the adapter.
-    // These reads must succeed. So the test counts all reads, and then lets only the last read fail.
+    // The register with the state cannot be read. Only the last read may fail, because the function first reads other
+    // registers to identify the adapter.
     constexpr char READ_REGISTER[] = "KDL_ReadPciCfg";
     sim::resetCallCounts();
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);

@@ -32,8 +32,7 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     initializeLocalAdapters();
     const sim::Port& second = port(DIREZOV_G5, 1);  // the second port of an adapter
 
-    // Attributes that are numbers. A port can be identified by its name or by its board number, with the same result.
-    // PciFunctionNumber contains the PCI device and, in its lowest 3 bits, the function.
+    // Attributes that are numbers. PciFunctionNumber contains the PCI device and, in its lowest 3 bits, the function.
     const std::pair<uint32_t, uint32_t> VALUES[] = {
         {DeviceId, DIREZOV_G5},
         {SliMode, KDL_SLI_4},
@@ -131,8 +130,8 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPortObjectWithoutAdapter)
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), RM_STATUS_OK);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FCOE));
 
-    // The V3 text is a part of the product data (VPD). Without an adapter, the text cannot be read. After the test has
-    // set the VPD, the function returns the text. It never returns the text for Bandcore adapters.
+    // The V3 text is a part of the product data (VPD), which the test must set, because there is no adapter. Bandcore
+    // adapters never return the text.
     char text[64] = "old";
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), RM_STATUS_ERROR_MAILBOX_FAILED);
     setValue(port.m_Vpd, PortVpd{.isPresent = true, .v3Text = "V3 text"});
@@ -215,8 +214,8 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(readPortFunctionType(wwpnOf(withoutRecord), value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
-    // The texts are a part of the product data (VPD), which this adapter does not have. The device id is not a text. If
-    // an attribute cannot be read, readText() returns the status as a text.
+    // This adapter has no product data (VPD), which contain the texts. readText() returns the status of a failure as a
+    // text.
     EXPECT_EQ(readText(withoutVpd, VpdModelName), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, VpdV3Text), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, DeviceId), statusText(RM_STATUS_ERROR_NOT_SUPPORTED));
@@ -257,9 +256,8 @@ TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 
 TEST_F(CapabilitiesTest, FindsNoFunctionsWithoutConvergedAdapters)
 {
-    // The simulated host has no converged adapters, so the functions below must fail. initializeLocalAdapters() creates
-    // an empty list of converged adapters (CRizCNAMgmt), and RizResetBoardMap() deletes it. Some functions return
-    // another status without the list.
+    // The simulated host has no converged adapters, so the functions below must fail. Some have another status if there
+    // is no list (CRizCNAMgmt).
     uint32_t value = UNCHANGED;
     HBA_NAME name;
     for (const bool hasList : {false, true}) {

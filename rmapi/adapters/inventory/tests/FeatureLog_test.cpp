@@ -49,8 +49,7 @@ TEST(FeatureLog, AppendsEntryOfForkedChildAfterEntryOfThread)
         std::this_thread::yield();
 
     // Before the thread has finished, the process forks, and the child writes an entry. If the child waited for a lock
-    // of the thread, it would wait forever, because the child does not have this thread. Then alarm() ends the child,
-    // and the test fails.
+    // of the thread, it would wait until alarm() ends it.
     constexpr unsigned TIME_LIMIT = 60;  // in seconds
     EXPECT_TRUE(runInOtherProcess(
         [&] {
@@ -70,7 +69,7 @@ TEST(FeatureLog, AppendsEntryOfForkedChildAfterEntryOfThread)
 TEST(FeatureLog, DoesNotWriteToFilesOfOtherUsers)
 {
     // If other users can write to the folder of the log, one of them may have created a file or a link with the name of
-    // the log. The library must not write to any of the paths that are prepared here.
+    // the log.
     constexpr uid_t OTHER_USER = 1234;
     const TestFolder folder;
 

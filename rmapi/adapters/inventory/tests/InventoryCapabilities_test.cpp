@@ -37,9 +37,8 @@ protected:
 
 // ---- Expected values of all capabilities
 //
-// The expected values are a text such as "1-3=1 9=2": the capabilities 1 to 3 have the value 1, and the capability 9
-// has the value 2. RmAttributes.h lists the numbers of all capabilities. If a number appears twice in a text, its last
-// value counts. So the values of an adapter can be described by their differences from other adapters:
+// In a text such as "1-3=1 9=2", the capabilities 1 to 3 have the value 1, and the capability 9 has the value 2. The
+// last value of a capability counts. So a text can contain the differences from another adapter:
 //
 //     FC + withoutCapabilities({FEATURE_POSTTEST}) + withCapabilities({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
 
@@ -61,8 +60,8 @@ static std::string withCapabilities(const std::vector<int>& capabilities)
 {
     return listCapabilitiesWithValue(1, capabilities);
 }
-// Returns a text in which these capabilities have the value 2: the port has them, but in another form than most ports.
-// For example, it has only a part of the PCI registers (FEATURE_PCIREGS).
+// Returns a text in which these capabilities have the value 2: the port has them in another form than most ports, for
+// example only some PCI registers.
 static std::string withValue2(const std::vector<int>& capabilities)
 {
     return listCapabilitiesWithValue(2, capabilities);
@@ -96,9 +95,9 @@ static std::string findDifferences(const Values& values, const std::string& expe
     return differences;
 }
 
-// Fibre Channel ports have all common capabilities (numbers below 100), with two exceptions: FEATURE_CEEDOWNLOAD and
-// FEATURE_CEECONFIG belong to an additional FCoE chip, which only Tamrel adapters have. The only special capability
-// (numbers from 100) that all Fibre Channel ports have is FEATURE_TRUNKING_DIAG_SUPPORTED.
+// Fibre Channel ports have all common capabilities (numbers below 100), except for FEATURE_CEEDOWNLOAD and
+// FEATURE_CEECONFIG, which need an FCoE chip. Of the special capabilities, all ports have only
+// FEATURE_TRUNKING_DIAG_SUPPORTED.
 static const std::string FC =
     "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
     "460-468=0" +
@@ -129,9 +128,8 @@ static const std::string FCOE =
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
-    // A capability has the value 1 if the port has it, 0 if not, and 2 if the port has it in another form than most
-    // ports (see withValue2()). FC, SLI_4_FC and FCOE are texts with the values that all ports of this kind have. Each
-    // row appends the values that are different. These replace the earlier values.
+    // FC, SLI_4_FC and FCOE are texts with the values that all ports of this kind have. The values that each row
+    // appends replace the earlier values.
     const std::string newerThanG5 =
         withCapabilities({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
@@ -189,11 +187,9 @@ TEST_F(CapabilityTest, ListOfConvergedAdaptersHasSameValuesForAllUnknownPorts)
 
 TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
 {
-    // Usually, the inventory gets the capabilities of an FCoE port from CRizCNAMgmt. If there is no CRizCNAMgmt object,
-    // the inventory uses its own rules, with other results. ClearFeatureList() removes this object and all ports from
-    // the inventory. Then readAll() adds the ports again, but does not create a CRizCNAMgmt object.
-    //
-    // The expected values are described by their differences from Fibre Channel ports (FC).
+    // Usually, the inventory gets the capabilities of an FCoE port from CRizCNAMgmt. Without this object, it uses its
+    // own rules, with other results. ClearFeatureList() removes the object and all ports, and readAll() adds only the
+    // ports again.
     startInventory();
     inventory.ClearFeatureList();
 
@@ -310,9 +306,8 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
 
-    // GetHbaFeatureList() sends the command at each call, although a value is stored. It ignores the stored values of
-    // all tags between 451 and 467, because some of these capabilities depend on features of the driver, which can
-    // change at any time. FEATURE_TRUNKING_SUPPORTED does not depend on the driver, but its tag is in this range.
+    // GetHbaFeatureList() ignores the stored values of all tags between 451 and 467, because some of these capabilities
+    // depend on features of the driver. FEATURE_TRUNKING_SUPPORTED does not, but its tag is in this range.
     sim::resetCallCounts();
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
@@ -360,9 +355,8 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
 
 TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
 {
-    // Silvar adapters have no beacon. The library recognizes them by their device id. It finds this id in the driver's
-    // list of adapters if it cannot be read from the adapter. The inventory already contains the id. So
-    // the test deletes the inventory, and readOne() builds it again.
+    // Silvar adapters have no beacon. The library recognizes them by their device id, which is also in the driver's
+    // list of adapters. The inventory contains the id, too, so the test deletes the inventory.
     initializeLocalAdapters();
     inventory.ClearFeatureList();
     sim::injectFault(
@@ -372,9 +366,8 @@ TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
 
 TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 {
-    // A port has each of these capabilities if the adapter accepts a certain command. If the adapter rejects this
-    // command three times, the inventory reports that the capability is missing. While the adapter does not reply, the
-    // value is unknown.
+    // A port has each of these capabilities if the adapter accepts a certain command, and not if the adapter rejects it
+    // three times. While the adapter does not reply, the value is unknown.
     constexpr uint32_t ALWAYS = 0;  // a value for `times`: each call fails until the fault is removed
     const struct {
         uint32_t tag;

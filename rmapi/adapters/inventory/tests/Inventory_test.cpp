@@ -76,9 +76,8 @@ TEST_F(InventoryTest, DoesNotContainPortWithoutName)
 
 TEST_F(InventoryTest, ContainsPciDataEvenIfPortCannotBeRead)
 {
-    // Two faults: the PCI configuration of the ports cannot be read, and each record of the driver (KDL_GetDrvInfo) can
-    // be read only once, which happens when the board map is built. So the inventory has only the data from the
-    // driver's list of adapters.
+    // Each record of the driver (KDL_GetDrvInfo) can be read only once, for the board map. So the inventory has only
+    // the data from the driver's list of adapters.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     for (int board = 0; simulatedAdapters().findPortByBoard(board); ++board)
         sim::injectFault(
@@ -150,10 +149,8 @@ TEST_F(InventoryTest, ReadsMissingDataLater)
 
 TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 {
-    // While the library starts, it reads the driver's record of a port several times. The library repeats a failed read
-    // once. So two reads must fail, to make one operation of the start fail completely. First the reads 1 and 2 fail,
-    // then the reads 2 and 3, and so on, until there are no more reads. Nevertheless, the inventory must contain the
-    // VPD of the port each time.
+    // While the library starts, it reads the driver's record of a port several times, and repeats a failed read once.
+    // So two reads must fail: first the reads 1 and 2, then the reads 2 and 3, and so on.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (uint32_t previousCalls = 0; previousCalls <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++previousCalls) {
         RizResetBoardMap();
@@ -189,9 +186,8 @@ static int32_t readPortLetterOrNumber(const HbaPort& port)
 
 TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
 {
-    // This SLI-4 adapter has two ports. The port with the number 0 has the second PCI function, and the name "b". The
-    // port with the number 1 has the first PCI function, and the name "7". The inventory must sort them by their port
-    // numbers, and not by their PCI functions. It stores a letter as a character, and a digit as a number.
+    // The port with the number 0 has the second PCI function, and the name "b". The port with the number 1 has the
+    // first PCI function, and the name "7". The inventory must sort the ports by their port numbers.
     sim::Port &first = port(DIREZOV_G5, 1), &second = port(DIREZOV_G5, 0);
     first->portNumber = 0;
     second->portNumber = 1;
@@ -221,8 +217,8 @@ TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
 
 TEST_F(InventoryTest, NumbersAsicsOfOneCardByTheirPortNames)
 {
-    // A card can have several ASICs, and the inventory contains an adapter for each ASIC. The ports A and B belong to
-    // two ASICs with the same serial number, and so to one card. The adapter of the third port has no serial number.
+    // The inventory contains an adapter for each ASIC of a card. The ports A and B belong to two ASICs with the same
+    // serial number, and so to one card.
     sim::Port &portB = port(DIREZOV_G5, 2), &portA = port(DIREZOV_G5, 3), &withoutSerial = port(DIREZOV_G5, 4);
     ASSERT_STREQ(portB->serialNumber, portA->serialNumber);
     portB.changeSetting("port-names", "B");
@@ -245,8 +241,8 @@ TEST_F(InventoryTest, NumbersAsicsOfOneCardByTheirPortNames)
 
 TEST_F(InventoryTest, IsBuiltOnceForSeveralThreads)
 {
-    // Four threads read a capability at the same time. The first one builds the inventory. This takes some time,
-    // because each port returns its VPD with a delay. So the other threads must wait.
+    // The first of four threads builds the inventory. Each port returns its VPD with a delay, so the other threads must
+    // wait.
     initializeLocalAdapters();
     inventory.ClearFeatureList();
     sim::resetCallCounts();
@@ -312,8 +308,8 @@ TEST_F(InventoryTest, IsBuiltAgainWhenLaterStartFindsPorts)
 
 TEST_F(InventoryTest, RecreatesListOfConvergedAdaptersOnRequest)
 {
-    // CRizCNAMgmt, the list of converged adapters, sets m_FcoeMapped for the FCoE ports that it contains. The simulated
-    // host has no converged adapters. So the test sets the member itself, to see whether a new list is created.
+    // CRizCNAMgmt sets m_FcoeMapped for its FCoE ports. This host has none, so the test sets the member itself, to see
+    // whether a new list is created.
     constexpr uint8_t KEEP = 0, RECREATE = 1;
     startInventory();
     const CRizCNAMgmt* list = inventory.GetCNAMgmt();
@@ -350,8 +346,8 @@ TEST_F(InventoryTest, WritesPortsAndCapabilitiesToLogs)
         EXPECT_FALSE(std::filesystem::exists(logs + "featuremgmt.log"));
     }
 
-    // The option LOG_MODE in rm.conf enables the logs. The library searches for this option anywhere in a line. So it
-    // also has an effect after a "#", which normally begins a comment. The logs contain the data of each port.
+    // The library searches for the option LOG_MODE anywhere in a line of rm.conf. So the option also has an effect
+    // after a "#", which normally begins a comment.
     ASSERT_TRUE(replaceFile(options.c_str(), "DBG_MODE=0\n#LOG_MODE=0x00008000 \n"));
     CRizFeatureList list;
     constexpr uint8_t KEEP = 0;  // do not replace an existing list of converged adapters

@@ -55,10 +55,9 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 
 TEST(AdapterModel, FindsMostSpecificTexts)
 {
-    // The subsystem ids identify the exact model of an adapter. If these ids are unknown, GetAdapterModelAndDesc()
-    // returns texts that describe only the PCI function (such as NIC) or the family. The arguments of makeQuery() are
-    // the device, the vendor, the subsystem and the vendor of the subsystem. CNA is the vendor id of converged
-    // adapters.
+    // If the subsystem ids are unknown, the texts describe only the PCI function (such as NIC) or the family. The
+    // arguments of makeQuery() are the device, the vendor, the subsystem and its vendor. CNA is the vendor id of
+    // converged adapters.
     struct Case {
         AdapterModelDesc ids;
         const char* model;
@@ -143,8 +142,8 @@ TEST(AdapterModel, ReturnsShortFamilyNameAsModelOfPellixAdapters)
 
 TEST(AdapterModel, FindsPellixModelByNumberOfPorts)
 {
-    // Adapters with one port and with two ports can have the same PCI ids. So AdapterModelDesc also says whether the
-    // adapter has two ports. In the last row, both adapters have the same model name.
+    // Adapters with one port and with two ports can have the same PCI ids. In the last row, both also have the same
+    // model name.
     struct Case {
         uint32_t device, subDevice;
         const char *modelWithOnePort, *modelWithTwoPorts;

@@ -17,9 +17,8 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/SystemLog.h"
 
-// A firmware download calls beginReplacingFirmwarePart() before it replaces a part of the firmware, and endPart() when
-// it has written this part completely. Between these two calls, the adapter is half-written: it still runs, but would
-// not start again. So allowRestartUnlessFirmwareIsHalfWritten() must return false for this adapter.
+// Between the calls of beginReplacingFirmwarePart() and endPart(), the firmware is half-written: the adapter still
+// runs, but would not start again. So allowRestartUnlessFirmwareIsHalfWritten() must return false.
 
 namespace {
 
@@ -67,9 +66,8 @@ constexpr uint8_t INVERTED_BIT = 0x40;
 
 TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
 {
-    // A firmware download has begun, but has not ended. With such half-written firmware, the adapter would not start
-    // again, so it must not restart. Functions that need a restart must fail before they take the adapter out of
-    // service or write anything.
+    // The firmware of this adapter is half-written. Functions that need a restart must fail before they take the
+    // adapter out of service or write anything.
     const int board = halfWritten->board;
     const AdapterLock lock(board);
     beginReplacingFirmwarePart(board, PART_KERNEL);
@@ -169,9 +167,8 @@ static void testDownloadsWithAndWithoutName(const sim::Port& port)
 
 TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 {
-    // An adapter gets a new name. Then a firmware download to this adapter begins, so its firmware is half-written
-    // until the download ends. testDownloadsWithAndWithoutName() checks that the adapter must not restart during this
-    // time, even while the driver does not report its name.
+    // The adapter gets a new name before a firmware download begins. It must not restart before the download ends, even
+    // while the driver does not report its name.
     uint8_t& lastByteOfName = halfWritten->wwpn[7];
     {
         SCOPED_TRACE("renamed");
@@ -197,9 +194,8 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    // The library recognizes a half-written adapter by its PCI function or by its name, and never by its board number.
-    // If only the name or only the PCI function has changed, the library still recognizes the adapter, and stores the
-    // new value. So only the changes since the previous check matter.
+    // The library recognizes a half-written adapter by its PCI function or by its name. If only one of them has
+    // changed, the library stores the new value. So only the changes since the previous check matter.
     const auto rename = [&] {  // gives the adapter a name that differs from the old name in one bit
         changeWwpnInFlash(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -260,9 +256,8 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 
 TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
 {
-    // The driver can change the board numbers of the ports. So the library reads the name of a port each time that it
-    // acquires the port. In this test, the driver does not report the name during the acquisition, but reports it
-    // shortly after that.
+    // The library reads the name of a port each time that it acquires the port, because the board numbers can change.
+    // Here the driver reports the name only after the acquisition.
     constexpr uint32_t ONE_READ = 2, TWO_READS = 4;  // calls of the driver library: each read makes two attempts
 
     // A download to the adapter halfWritten begins, and then the driver exchanges the board numbers. So the other
@@ -273,13 +268,12 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     hideName(other, ONE_READ);
     EXPECT_FALSE(canRestart(halfWritten));
 
-    // The other adapter has no half-written parts. So finishDownload() must not remove the mark, although the mark is
-    // stored under the current number of this adapter. The last check of this test shows whether the mark still exists.
+    // The mark is now stored under the number of the other adapter. finishDownload() must not remove it. The last check
+    // of this test shows whether the mark still exists.
     finishDownload(other);
 
     // Now both adapters have their original numbers again. canRestart() stores the current name of a half-written
-    // adapter. It must not store the name of the other adapter. Otherwise the half-written adapter would not be
-    // recognized when the library starts again.
+    // adapter. It must not store the name of the other adapter.
     exchangeBoardNumbers();
     hideName(other, TWO_READS);
     canRestart(other);  // without the name, both results are allowed
@@ -290,8 +284,8 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
 
 TEST_F(Restarts, AreNotRefusedForPortWhoseNameHasTheSameEnd)
 {
-    // To recognize a half-written adapter, the library stores only the last 3 bytes of its name. The names of these two
-    // ports have the same last bytes, and differ only in the second byte.
+    // The library stores only the last 3 bytes of a half-written adapter's name. These two names differ only in the
+    // second byte.
     constexpr uint64_t BIT_IN_SECOND_BYTE = 1ull << 48;
     storeBe(other->wwpn, loadBe<uint64_t>(halfWritten->wwpn) ^ BIT_IN_SECOND_BYTE);
     beginDownload(halfWritten);

@@ -8,8 +8,7 @@
 
 TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 {
-    // While an UncutWork object exists, its thread does work that must not be interrupted. The object converts to true
-    // if the work was allowed when the object was created. The thread below works until new work is forbidden. So
+    // The thread below works until new work is forbidden: then a new UncutWork object converts to false. So
     // forbidNewWorkAndWaitForRunningWork() must return after isDone has become true.
     std::atomic<bool> hasBegun = false, isDone = false;
     std::jthread worker([&] {

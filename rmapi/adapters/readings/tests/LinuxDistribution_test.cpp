@@ -13,9 +13,8 @@ static constexpr char SUSE[] = "/etc/SuSE-release";
 
 static constexpr char UNCHANGED[] = "before";
 
-// Replaces the release files of the simulated host by a single file, or removes them if the path is null. Then calls
-// GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text. The text is UNCHANGED if
-// the function has not written to the buffer.
+// Replaces the release files of the simulated host by a single file, or removes them if the path is null. Returns the
+// text from GetLinuxDistribution(), or UNCHANGED if it has written nothing.
 static std::string writeFileAndReadDistribution(const char* path, const char* content, uint32_t size = 64,
                                                 int expectedResult = 0)
 {
@@ -31,10 +30,8 @@ static std::string writeFileAndReadDistribution(const char* path, const char* co
 
 TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
-    // writeFileAndReadDistribution() writes a release file with this content, and returns the text that
-    // GetLinuxDistribution() makes from this file. The text contains the name and the version, in the order in which
-    // the file contains them. Each of them is followed by a blank. The file can have quotation marks, which are
-    // removed.
+    // The text contains the name and the version in the order of the file, each with a blank at the end. Quotation
+    // marks are removed.
     EXPECT_EQ(writeFileAndReadDistribution(OS_RELEASE,
                                            "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
                                            "VERSION_ID=\"8.4\"\nID=rhel\n"),

@@ -56,8 +56,8 @@ RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* li
         .runByHost(LRM_GetVirtualFunctionList, RRM_GetVirtualFunctionList, CIM_GetVirtualFunctionList);
 }
 
-// Reads the properties of a virtual function. `address` is its MAC address, as RM_GetVirtualFunctionList() returns it.
-// If `host` is a remote host, sends the request to that host, even if the port is local.
+// Reads the properties of a virtual function, which `address` identifies (see RM_GetVirtualFunctionList()). A remote
+// host receives the request even if the port is local.
 RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {
     return Call(host, port, address, properties)

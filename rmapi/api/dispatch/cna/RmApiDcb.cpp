@@ -47,8 +47,7 @@ RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX
         .runLocalRemoteOrCim(LRM_CNA_SetDcbxPortVars, RRM_CNA_SetDcbxPortVars, CIM_CNA_SetDcbxPortVars);
 }
 
-// Reads which priorities of a port have flow control (PFC). `selector` selects the values that are in force, or those
-// that are configured. It has no effect for a remote port: the remote host chooses which values it returns.
+// Reads which priorities of a port have flow control (PFC). `selector` has no effect for a remote port.
 RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector)
 {
     return Call(host, port, pfc, selector)
@@ -67,8 +66,7 @@ RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
         .runLocalRemoteOrCim(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
 }
 
-// Reads which priorities belong to each priority group (PG) of a port. A priority group has a guaranteed share of the
-// bandwidth. `selector` selects the values that are in force, or those that are configured.
+// Reads which priorities belong to each priority group (PG) of a port.
 RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     return Call(host, port, bitmaps, selector)
@@ -78,8 +76,8 @@ RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bi
         .runLocalRemoteOrCim(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
 }
 
-// Sends the bitmaps of the priority groups 0 to 7. The request also contains a ninth bitmap, for group 15. The caller
-// does not pass this bitmap, so it is sent as 0, and group 15 loses its priorities.
+// Sends the bitmaps of the priority groups 0 to 7. The request also contains a bitmap for group 15, which is sent as 0.
+// So group 15 loses its priorities.
 static RM_STATUS sendPriorityBitmapsAndEmptyGroup15(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     uint32_t allBitmaps[CEE_PRIORITY_GROUP_COUNT + 1] = {};
@@ -108,9 +106,8 @@ RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uin
                              CIM_CNA_SetPGPriorityBitmaps);
 }
 
-// Reads the share of the bandwidth that each priority group (PG) of a port has. `selector` selects the values that are
-// in force, or those that are configured. It has no effect for a remote port: the remote host chooses which values it
-// returns.
+// Reads the share of the bandwidth that each priority group (PG) of a port has. `selector` has no effect for a remote
+// port.
 RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     return Call(host, port, shares, selector)
@@ -129,9 +126,8 @@ RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* sh
         .runLocalRemoteOrCim(LRM_CNA_SetPGBandwidth, RRM_CNA_SetPGBandwidth, CIM_CNA_SetPGBandwidth);
 }
 
-// Reads the priorities and the bandwidth of all priority groups (PG) of a port. `selector` selects the values that are
-// in force, or those that are configured. It has no effect for a remote port: the remote host chooses which values it
-// returns.
+// Reads the priorities and the bandwidth of all priority groups (PG) of a port. `selector` has no effect for a remote
+// port.
 RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     return Call(host, port, groups, selector)

@@ -1,6 +1,5 @@
-// The public functions for the network settings of iSCSI ports. Each function calls its implementation for local ports,
-// for remote ports or for CIM hosts (see Dispatch.h). "Ini" in their names stands for the initiator, the host's side of
-// an iSCSI connection.
+// The public functions for the network settings of iSCSI ports (see Dispatch.h). "Ini" in their names stands for the
+// initiator, the host's side of an iSCSI connection.
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/NetworkRequests.h"

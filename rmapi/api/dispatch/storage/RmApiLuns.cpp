@@ -7,8 +7,8 @@
 
 // ---- Masks
 
-// Lists the LUNs of a target, and which of them are masked. A remote host has two lists of masks: `selector` is 0 for
-// the first list, and 1 for the second. Only the documentation of the remote host says what each list is for.
+// Lists the LUNs of a target, and which of them are masked. A remote host has two lists of masks, which `selector` 0
+// and 1 select. The remote host defines what each list is for.
 RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     if (!list)
@@ -48,8 +48,7 @@ RM_STATUS RM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
     return Call(host, port, target, scope, firstLun, count, operation).runLocalOrRemote(LRM_SetLunMask, RRM_SetLunMask);
 }
 
-// Reads whether the LUNs behind a port are unmasked. A remote host can have two masks: `selector` 0 reads the first
-// mask, and 1 the second mask. The remote host defines what each mask is for.
+// Reads whether the LUNs behind a port are unmasked. `selector` selects a list of masks, as in RM_GetLunList().
 RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return Call(host, port, selector, unmasked).runLocalOrRemote(LRM_GetLunUnMaskByHba, RRM_GetLunUnMaskByHba);
@@ -87,7 +86,7 @@ RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, H
 }
 
 // Gives priority to a LUN (OAS: optimised access storage) if `state` is 1, or takes the priority away if it is 0.
-// `option` says whether the change applies now, after the next start of the driver, or both (OasOption).
+// `option` says when the change applies (see OasOption).
 RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                             uint32_t state, uint32_t option)
 {
@@ -95,8 +94,7 @@ RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
         .runLocalRemoteOrCim(LRM_SetOASLunState, RRM_SetOASLunState, CIM_SetOASLunState);
 }
 
-// Gives priority to a LUN (OAS) and sets its level of priority, or takes the priority away. `option` says whether the
-// change applies now, after the next start of the driver, or both (OasOption).
+// Like RM_SetOASLunState(), but also sets the LUN's level of priority.
 RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                            const RM_OAS_LUN_INFO* info)
 {

@@ -78,8 +78,8 @@ RM_STATUS RM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST
     return Call(host, port, list).runLocalOrRemote(NO_LOCAL_MULTIPATH_DRIVER, RRM_mplGetExportedPaths);
 }
 
-// Counts the paths to a storage device that the multipath driver does not use. If `selector` is 0, counts the exported
-// paths, which the operating system uses directly. If it is 1, counts the free paths, which nobody uses.
+// Counts the paths to a storage device that the multipath driver does not use: the exported paths if `selector` is 0,
+// or the free paths if it is 1.
 RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* device, int32_t* count,
                                        int32_t selector)
 {

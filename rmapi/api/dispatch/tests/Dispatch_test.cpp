@@ -60,8 +60,8 @@ TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
 
 TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanLostReply)
 {
-    // If a request ends with one of the codes in the first list, the agent may have carried it out nevertheless. After
-    // a download, the upper 16 bits of a status can also say when the new firmware becomes active.
+    // After the codes in the first list, the agent may have carried out the request nevertheless. After a download, the
+    // upper 16 bits can say when the new firmware becomes active.
     constexpr RM_STATUS WITH_ACTIVATION = 0xFFE90000 | RM_STATUS_ERROR_RESOURCES;
     for (const RM_STATUS status :
          {RM_STATUS_ERROR_RESOURCES, RM_STATUS_ERROR_RESPONSE_TIMEOUT, RM_STATUS_ERROR_OOB_TIMEOUT, WITH_ACTIVATION})
@@ -73,8 +73,8 @@ TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanLostReply)
 
 TEST_F(Dispatch, StopsWaitingForAdapterAfterTimeLimit)
 {
-    // The agent does not reply to queries. Each query waits 30 seconds for its reply, so at most three queries fit into
-    // the time limit. Shortly before the limit, no further query begins. So the function can return a little earlier.
+    // The agent does not reply. Each query waits 30 seconds, so at most three queries fit into the time limit. Shortly
+    // before the limit, no further query begins.
     constexpr int TIME_LIMIT = 90, MAX_TIME_LEFT = 5;  // seconds
     const sim::TestAgent agent("api-dispatch=10.44.0.2", "", "none");
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);

@@ -79,8 +79,8 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
     EXPECT_EQ(RM_Str2Net6("10.1.2.3", &info), RM_STATUS_OK);
     EXPECT_EQ(info.port, 0);
 
-    // Most functions identify a host by an HBA_NAME, which is too short for an IPv6 address. So a program adds the
-    // RM_IP_INFO to a table, and receives an HBA_NAME with its id in the table.
+    // An HBA_NAME is too short for an IPv6 address. So a program adds the address to a table, and receives an HBA_NAME
+    // with its id in the table.
     HBA_NAME host;
     EXPECT_EQ(RM_AddOOBAddressToLookupTable(&host, info), RM_STATUS_OK);
     EXPECT_EQ(host.wwn[1], HOST_IN_TABLE);

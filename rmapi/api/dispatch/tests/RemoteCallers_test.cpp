@@ -47,9 +47,8 @@ TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
     const std::vector<RemotePort> ports = listPorts(agent);
     ASSERT_EQ(ports.size(), 20u);
 
-    // Each thread reads the attributes of all ports in turn, until the test stops it. Each call must succeed, or report
-    // that the agent did not reply. readAttributes() also checks that the reply contains the name of the requested
-    // port, and so does not belong to another thread.
+    // Each thread reads the attributes of all ports in turn. Each call must succeed, or report that the agent did not
+    // reply. readAttributes() also checks that the reply belongs to the requested port.
     constexpr size_t CALLERS = 40;
     std::atomic<bool> mustStop = false;
     std::atomic<int> replies = 0;

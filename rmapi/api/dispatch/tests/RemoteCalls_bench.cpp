@@ -1,6 +1,6 @@
 // Measures requests to a remote host: first through a function of the API, then the same bytes over a plain TCP
-// connection. The remote host is a part of this program, the server. It replies to each connection in its own thread.
-// Run the program on a simulated host, where the TCP port of the server is free:
+// connection. The remote host is a server in this program. Run the program on a simulated host, where the TCP port of
+// the server is free:
 //     simhost --scenario none -- rmapi_api_dispatch_bench
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
@@ -25,8 +25,8 @@ using ReplyFrame = std::array<uint8_t, OOB_HEADER_SIZE + REPLY_SIZE>;
 
 static const sockaddr_in SERVER{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
 static std::atomic<int> acceptedConnections, delayedRequests;
-// The server has the IP addresses 127.0.0.1 to 127.0.0.3. It always replies at once to requests that arrive at the
-// first address. To requests that arrive at the other addresses, it replies only while this value is true.
+// The server has the IP addresses 127.0.0.1 to 127.0.0.3. It always replies at once at the first address. At the
+// others, it replies only while this value is true.
 static std::atomic<bool> otherAddressesReply = true;
 
 static bool receiveFrame(const Descriptor& socket, auto& frame)
@@ -59,9 +59,8 @@ static bool isConnectionToFirstServerAddress(const Descriptor& socket)
     return own.sin_addr.s_addr == SERVER.sin_addr.s_addr;
 }
 
-// The server replies at once only at its first address. For a request to another address, this function delays the
-// reply until a benchmark sets otherAddressesReply to true. It also counts the waiting requests, so that the benchmark
-// can wait for them.
+// Waits until a benchmark sets otherAddressesReply to true. Also counts the waiting requests, so that the benchmark can
+// wait for them.
 static void delayReply()
 {
     ++delayedRequests;

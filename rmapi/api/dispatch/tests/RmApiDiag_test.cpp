@@ -111,8 +111,8 @@ TEST_F(RemoteDiagnostics, ReadSameRecordsAsLocalHost)
 
 TEST_F(RemoteDiagnostics, ReportTrunkLinkOfLoopback)
 {
-    // This test only checks that the results contain the number of the tested link. The test itself fails, because the
-    // port has no trunk, and so no second link. The driver library reports this with the same number as a timeout.
+    // This test only checks that the results contain the number of the tested link. The loopback itself fails with the
+    // code of a timeout, because the port has no trunk.
     const HBA_NAME port = remoteWwpnOf(ZEVUDE);
     constexpr uint8_t LANE = 2;  // counted from 1; the results count from 0
     constexpr uint32_t CYCLES = 7;

@@ -8,8 +8,8 @@
 #include "RmDiag.h"
 #include "simulation/testing/CtTest.h"
 
-// Tests dumps of remote ports that take longer than the request waits for its reply. The library lists the dumps of the
-// remote host before the request. After a lost reply, it looks for a new file in the list.
+// Tests dumps of remote ports that take longer than the request waits for its reply. The library then looks for a new
+// file in the list of dumps.
 class LongRemoteDump : public CtTest {
 protected:
     static HBA_NAME remotePort(uint8_t board) { return {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, board}}; }
@@ -23,9 +23,8 @@ protected:
         int skipped, affected;
     };
 
-    // The orders refuse() and carryOutWithoutReply() affect all requests for the list of dumps. Call this after such an
-    // order, to limit it to some of the requests: the agent replies normally to the first `skipped` requests, carries
-    // out the order for the next `affected` requests, and then replies normally again.
+    // Limits an order of refuse() or carryOutWithoutReply() for the list of dumps. The agent replies normally to the
+    // first `skipped` requests, and carries out the order for the next `affected` requests.
     void limitPreviousOrderToListRequests(const ListRequests& requests) const
     {
         agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(requests.skipped));
@@ -56,9 +55,8 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
-    // To read the list of dumps, the library sends two requests: for the number of files, and for their names. So the
-    // agent sends two normal replies before the dump. The first reply after the dump is lost, and the library reads the
-    // list again.
+    // To read the list of dumps, the library sends two requests: for the number of files, and for their names. The
+    // first reply after the dump is lost.
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
     limitPreviousOrderToListRequests({.skipped = 2, .affected = 1});
@@ -77,8 +75,8 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
 
 TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
 {
-    // The port already has a dump. Before the next dump, both attempts to read the list of dumps fail. So the library
-    // cannot know whether a file that it finds later is the new dump.
+    // Before the second dump, both attempts to read the list of dumps fail. So the library cannot know whether a file
+    // that it finds later is new.
     ASSERT_EQ(generateDump(SLI4_PORT), RM_STATUS_OK);
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
@@ -121,9 +119,8 @@ TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
     EXPECT_EQ(generateDump(SLI3_PORT), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     EXPECT_EQ(countDumpRequests(), 1u) << "the request must not be repeated";
 
-    // The next dumps end with a timeout, too, but now the agent cannot list its dumps: it does not support the request,
-    // or refuses it without a status. Then the dump counts as successful when the adapter replies again. Each refusal
-    // consists of a reason, an explanation and a status code.
+    // Now the agent also refuses to list its dumps. Then the dump counts as successful when the adapter replies again.
+    // Each refusal consists of a reason, an explanation and a status code.
     const std::string unknownRequest = " 1 0 0", refusalWithoutStatus = " ff 0 0";
     for (const std::string& refusal : {unknownRequest, refusalWithoutStatus}) {
         agent.sendOrder(std::string("refuse ") + opcodes::DUMP_FILE_NAMES + refusal);

@@ -46,8 +46,8 @@ TEST_F(FirmwareOnReadOnlyRoot, IsUsedWithoutCopyInRepository)
     EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(port), olderFile.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_STREQ(port->firmwareVersion, "14.2.1.6");
 
-    // The file can also be sent to a remote host. There, it gets the name in `destination`, without the folder.
-    // REMOTE_PORT is an invented name: each name that no local port has counts as a remote port.
+    // A remote host stores the file under the name in `destination`, without the folder. REMOTE_PORT is an invented
+    // name: each name that no local port has counts as a remote port.
     constexpr HBA_NAME REMOTE_PORT{{0x10, 0, 2, 0xD0, 0xF0, 0x20}};
     const char *const source = olderFile.c_str(), *const destination = olderFile.c_str();
     EXPECT_EQ(RM_SendHBAFileA(agent->host(), REMOTE_PORT, source, destination), RM_STATUS_OK);

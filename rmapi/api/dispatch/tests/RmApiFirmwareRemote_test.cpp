@@ -12,8 +12,8 @@
 
 namespace {
 
-// With this refusal, an agent reports that it does not support a request. The first number is the reason (1: unknown
-// request). The other two numbers, an explanation and a status code, are not used.
+// With this refusal, an agent reports that it does not support a request. The first number is the reason. The
+// explanation and the status code are not used.
 const std::string UNKNOWN_REQUEST = "1 0 0";
 
 class RemoteFirmware : public FirmwareTest {
@@ -28,8 +28,8 @@ protected:
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
-    // Writes a new file, copies it into the repositories of both hosts, and returns the path of the original file.
-    // Afterwards, the agent has its usual behaviour, and its list of received requests is empty.
+    // Writes a new file, copies it into the repositories of both hosts, and returns its path. Also resets the behaviour
+    // of the agent and its list of received requests.
     std::string copyToRepositories(const std::string& name, const std::string& content) const
     {
         const std::string path = folder.write(name, content);
@@ -48,9 +48,8 @@ protected:
         std::istringstream receivedOpcodes(agent.query("opcodes"));
         return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcode));
     }
-    // There are two requests for a download. The library first sends DOWNLOAD_AS_TEST, to which the agent replies at
-    // once. If the agent refuses this request, as older agents do, the library sends DOWNLOAD. The reply to DOWNLOAD
-    // arrives after the download.
+    // The library first sends DOWNLOAD_AS_TEST, to which the agent replies at once. Older agents refuse this request.
+    // Then the library sends DOWNLOAD, whose reply arrives after the download.
     void makeAgentRefuseNewerRequest() const
     {
         agent.sendOrder(std::string("refuse ") + opcodes::DOWNLOAD_AS_TEST + " " + UNKNOWN_REQUEST);
@@ -114,8 +113,8 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
 
 TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 {
-    // None of these files fits its port. The test verifies each file many times, and each time, a different request to
-    // the remote host fails. The library must never accept the file because a request has failed.
+    // None of these files fits its port. The library must never accept a file because a request to the remote host has
+    // failed.
     const std::string wrongFamily = folder.write("a.grp", image::createSli4FirmwareImage(DIREZOV_G5, "15.0")),
                       olderFamily = folder.write("b.grp", image::createSli4FirmwareImage(ZEVUDE, "15.0")),
                       wrongSli3Family = folder.write("c.all", image::createCompleteFirmwareFile(CASKEL, NEW_RELEASE));
@@ -206,10 +205,9 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 1u) << "the library must wait until the adapter replies again";
     EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD) << "the file does not fit this adapter";
 
-    // The newer request, DOWNLOAD_AS_TEST, has no field for flags. So the library sends the older request if the caller
-    // passes a flag. After these two downloads, the library does not wait for the adapter with QUERY_PORT: the first
-    // download needs a restart of the remote host, and the second one has the flag DOWNLOAD_NO_WAIT.
-    // copyToRepositories() resets the numbers that countRequests() returns.
+    // DOWNLOAD_AS_TEST has no field for flags. So the library sends the older request if the caller passes a flag. It
+    // does not wait for the adapter here: the first download needs a restart of the remote host, and the second one has
+    // the flag DOWNLOAD_NO_WAIT.
     constexpr uint32_t ANY_FLAG = DOWNLOAD_WITH_OPTION;
     const std::string zevudePlusPath =
         copyToRepositories("other.grp", image::createSli4FirmwareImage(ZEVUDE_PLUS, "14.2.1.7"));
@@ -226,8 +224,8 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(download(DIREZOV_G5, laterPath, ANY_FLAG), RM_STATUS_OK);
     EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.8");
 
-    // RM_UpgradeFirmwareA() sends a request of its own. The request contains a number and a value of the caller, whose
-    // meaning only the agent knows. The file name ends with a NUL, and is padded to a multiple of 4 bytes.
+    // RM_UpgradeFirmwareA() sends a request of its own. Only the agent knows the meaning of the number and the value in
+    // this request. The file name ends with a NUL, and is padded to a multiple of 4 bytes.
     copyToRepositories("third.grp", image::createSli4FirmwareImage(DIREZOV_G6, "14.2.1.7"));
     constexpr HBA_NAME VALUE_FOR_AGENT = {{1, 2, 3, 4, 5, 6, 7, 8}};
     const auto upgrade = [&] {

@@ -13,13 +13,12 @@ protected:
 
 TEST_F(FirmwareOnSilentHost, DownloadFailsAfterTimeLimit)
 {
-    // The download must end although the agent does not reply. The library gives up after about 6 minutes. Each request
-    // waits 30 s for its reply, so the library sends about 12 requests. It must always send fewer than REQUEST_LIMIT.
+    // The library gives up after about 6 minutes. Each request waits 30 s for its reply, so the library sends about 12
+    // requests.
     constexpr size_t REQUEST_LIMIT = 30;
 
-    // For a download without flags, the library sends DOWNLOAD_AS_TEST. This request returns at once. After that, the
-    // library reads the result of the download with the request for the results of a diagnostic test. The agent replies
-    // only to DOWNLOAD_AS_TEST.
+    // For a download without flags, the library sends DOWNLOAD_AS_TEST, and then reads the results of this test. The
+    // agent replies only to DOWNLOAD_AS_TEST.
     const sim::TestAgent agent("rm-firmware-silent=10.62.0.2");
     for (const char* opcode :
          {opcodes::TEST_RESULTS, opcodes::DOWNLOAD, opcodes::QUERY_PORT, opcodes::ADAPTER_ATTRIBUTES})
@@ -45,9 +44,8 @@ TEST_F(FirmwareOnSilentHost, DownloadFailsIfReplyIsLostAndVersionIsOld)
     constexpr HBA_NAME PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
     EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), PORT, "a.all", DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_OOB_TIMEOUT);
 
-    // The library reads the version before the download, and the agent replies normally to this first request. After
-    // that, the agent returns a block that contains only the attribute FirmwareVersion (0x20A) with 16 bytes: "Not
-    // Available". This must not count as a new version.
+    // The agent reports its version normally before the download. After that, it returns only the attribute
+    // FirmwareVersion (0x20A) with the text "Not Available". This must not count as a new version.
     const std::string unusedWord = "00000000", numberOfAttributes = "00000001", tagAndLength = "020a 0010",
                       notAvailable = formatHex(std::string("Not Available\0\0\0", 16));
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ADAPTER_ATTRIBUTES,

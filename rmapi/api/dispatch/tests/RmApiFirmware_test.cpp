@@ -29,9 +29,8 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 {
     const sim::SystemLog log;
     using StatusAndLine = std::pair<RM_STATUS, std::string>;
-    // Verifies a file with RM_VerifyFirmwareA() and VerifyFirmwareA(). Both must return the same status, and write the
-    // same line to the system log. Returns this status, and the line from the word "using" on. Before this word, the
-    // line contains the name of the port.
+    // Verifies a file with RM_VerifyFirmwareA() and VerifyFirmwareA(). Both must return the same status and log the
+    // same line. Returns this status, and the line from the word "using" on.
     const auto verify = [&](uint16_t kind, const char* name, const std::string& file) -> StatusAndLine {
         const HBA_NAME port = wwpnOf(this->port(kind));
         const std::string path = folder.write(name, file);
@@ -53,8 +52,8 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE, ""));
 
     // Both files are for adapters of another family. The log contains only the part of the path after the last
-    // backslash, although a backslash is a normal character in file names here. So the name is empty for a path that
-    // ends with a backslash. For an SLI-4 adapter, the log also says whether the adapter accepts only signed firmware.
+    // backslash, which can be empty. For an SLI-4 adapter, the log also says whether the adapter accepts only signed
+    // firmware.
     EXPECT_EQ(verify(PELLIX, "x\\a.all", image::createCompleteFirmwareFile(CASKEL, NEW_RELEASE)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
                             "using image file 'a.all' failed - error 194. Incompatible Image ."));
@@ -73,10 +72,7 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 {
     // The product data of the adapter list the programs that it accepts. The program in the file is not in this list.
-    // If the product data cannot be read, the library must not accept the file. The test verifies the file many times.
-    // Each time, a different call to the adapter fails, also when the library repeats it (isLasting). If the library
-    // makes the same call more than four times, the test selects only some of these calls, to save time
-    // (maxSimilarCalls).
+    // If the product data cannot be read, the library must not accept the file.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     const auto setAcceptedPrograms = [&] {
@@ -98,12 +94,11 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 
 TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 {
-    // The product data list the programs that the adapter accepts. If the adapter refuses to report them, the library
-    // accepts the file. In the rows, the command that reads the product data fails in different ways.
-    //
-    // If the driver library does not send the command, only the verification fails. The download continues, because the
-    // adapter may have damaged firmware, which the download repairs. If the adapter is busy, both the verification and
-    // the download fail.
+    // The command that reads the adapter's list of accepted programs fails in different ways:
+    // - The adapter refuses to report the list: the library accepts the file.
+    // - The driver library does not send the command: only the verification fails. The download continues, because it
+    //   can repair damaged firmware.
+    // - The adapter is busy: both the verification and the download fail.
     const sim::Port& sli3Port = port(PELLIX);
     const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
     constexpr int STATUS_NOT_WRITTEN = -9, GENERAL_ERROR = 1, OTHER_ERROR = 0xE0, MAILBOX_BUSY = 0xFD;

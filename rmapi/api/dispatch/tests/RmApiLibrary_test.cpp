@@ -121,8 +121,8 @@ TEST_F(Library, RunsStartScriptsOnceAndStopsWithLastCallOfExitLib)
     const std::string scripts = readFileContent(sim::STARTED_SCRIPTS_FILE);
     EXPECT_TRUE(scripts.ends_with("convert_conf_file.sh -hba.conf\n")) << scripts;
 
-    // The library is already running. So a second start only increments the use count, and reads the settings again:
-    // the path DIREZE_MISC_DIR follows the changed setting InstallDir. The start scripts do not run again.
+    // A second start only increments the use count, and reads the settings again: DIREZE_MISC_DIR follows the changed
+    // setting InstallDir. The start scripts do not run again.
     setMainSetting("InstallDir", "/opt/other/");
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");  // the setting ends with a slash, too

@@ -24,8 +24,8 @@ protected:
 
 TEST_F(RemotePortControl, ResetSucceedsEvenIfHostRefusesQueries)
 {
-    // With secure management, a reset needs no login. But the library then sends queries to find out whether the port
-    // has come back, and these queries need a login. If the agent refuses a query, this also shows that it is running.
+    // With secure management, a reset needs no login, but the queries after the reset need one. A refused query also
+    // shows that the agent is running.
     addAccount("guest", "-G vtmuser", "s3cret");
     const sim::TestAgent openAgent("rm-control-there=10.62.1.2", "", "second_host.scn");
     const sim::TestAgent secureAgent("rm-control-there=10.62.1.3", ENABLE_SECURE_MANAGEMENT, "second_host.scn");

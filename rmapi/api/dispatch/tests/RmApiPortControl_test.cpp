@@ -68,8 +68,8 @@ protected:
 
 }  // namespace
 
-// When a port is disabled, it remains in service until the adapter restarts. After the restart, the port does not bring
-// up its link. The member persistLinkDown of a simulated port contains this setting: it is 1 if the port is disabled.
+// A disabled port remains in service until the adapter restarts. After that, the port does not bring up its link. The
+// member persistLinkDown of a simulated port is 1 if the port is disabled.
 
 TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
 {
@@ -193,9 +193,8 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
     EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_BOOT_ENABLED);
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), CANNOT_BOOT), RM_STATUS_OK);
 
-    // The driver refuses to change the setting, or does not report its features. KDL_SetPersistLinkDown() returns 2 if
-    // the driver does not support the setting, 3 for an invalid board, 4 for an invalid value, and 1 for any other
-    // reason.
+    // KDL_SetPersistLinkDown() returns 2 if the driver does not support the setting, 3 for an invalid board, 4 for an
+    // invalid value, and 1 for any other reason.
     const struct {
         const char* call;
         int result;  // of this call
@@ -237,9 +236,7 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 
 TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 {
-    // The host can boot from the port, so the port cannot be disabled. The test tries this many times. Each time, a
-    // different call to the adapter fails. Even if the library cannot read the boot setting, it must not disable the
-    // port.
+    // The host can boot from the port. Even if the library cannot read this setting, it must not disable the port.
     constexpr int GET_BOOT_CONFIG = 0x142;  // the configuration command that reads the boot setting
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(titleOf(kind));
@@ -256,9 +253,7 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
                 EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
             }
         };
-        // In the second round (isLasting), the failing call also fails when the library repeats it. If the library
-        // makes the same call more than eight times, the test lets only some of these calls fail, to save time
-        // (maxSimilarCalls).
+        // In the second round, the failing call also fails when the library repeats it.
         for (const bool isLasting : {false, true})
             sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
@@ -273,12 +268,8 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 
 TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
 {
-    // The test disables and enables each port many times. Before each attempt, persistLinkDown of the simulated port
-    // gets the opposite setting: 1 if the port is to be enabled. Each time, a different call to the adapter fails.
-    // After that, the function `check` repeats the change without a failure.
-    //
-    // If the library makes the same call more than eight times, the test lets only some of these calls fail, to save
-    // time (maxSimilarCalls).
+    // Before each attempt, the simulated port gets the opposite setting. Each time, a different call to the adapter
+    // fails. After that, `check` repeats the change without a failure.
     for (const uint16_t kind : KINDS) {
         sim::Port& port = dataPort(kind);
         for (const int enable : {DISABLE, ENABLE}) {

@@ -135,17 +135,15 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_OK) << "the port is already enabled";
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
 
-    // The agent disables the port, but its reply is lost. To find out the result, the library reads the state of the
-    // port. The first attempt fails, and the second attempt shows that the port is disabled.
+    // The agent disables the port, but its reply is lost. So the library reads the state of the port. The first attempt
+    // fails, and the second attempt shows the new state.
     agent.replyNormallyTo(opcodes::SET_PORT_ENABLED);
     agent.carryOutWithoutReply(opcodes::SET_PORT_ENABLED);
     refuseToReadState(GENERAL_ERROR, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // The port is still disabled. Now the agent refuses to enable it, and this reply is lost, too. The library reads
-    // the state of the port. The remote host cannot read the setting for the first reply, and therefore reports the
-    // port as enabled. The next replies show that the port is still disabled. So the library returns the failure of the
-    // request to enable the port: a timeout.
+    // Now the agent refuses to enable the port, and this reply is lost, too. The first read wrongly reports the port as
+    // enabled, because the remote host cannot read the setting. The next reads show that the port is still disabled.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
@@ -166,8 +164,8 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
     EXPECT_EQ(setEnabledAndGetActivation(DISABLE), PARAM_AT_ONCE) << "the port is already out of service";
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 
-    // From now on, the agent reports that the link of the port is down. A port that has been enabled is in service only
-    // when its link is up. So the library reports that the change is not active yet.
+    // From now on, the agent reports that the link is down. An enabled port is in service only when its link is up, so
+    // the change is not active yet.
     const std::string unusedWord = "00000000", numberOfAttributes = "00000001", portStateTag = "0306", length = "0004",
                       linkDown = "00000006";
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::PORT_ATTRIBUTES,
@@ -182,7 +180,7 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
 TEST_F(RemotePorts, AreQueriedAfterResetUntilTheyAreReady)
 {
     // After each reset, the library sends queries until the adapter replies. If the reply to the reset was lost, the
-    // library then also reads the state of the port, until the port is online. The test counts these requests.
+    // library then also reads the state of the port, until the port is online.
     constexpr size_t QUERY = 1, READ = 1;
     const auto resetAndCountFurtherRequests = [&] {
         constexpr size_t RESET_REQUEST = 1;
@@ -227,7 +225,7 @@ TEST_F(RemotePorts, AreQueriedAfterResetUntilTheyAreReady)
 TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
 {
     // For a reset, the driver call SetBrdEnv brings an SLI-3 adapter offline, and then online. Only the first call
-    // succeeds (skip=1). Each further call fails, and takes longer than a request waits for its reply.
+    // succeeds (skip=1). Further calls take longer than a request waits for its reply.
     const HBA_NAME sli3Port = remoteWwpnOf(PELLIX);
     const std::string allFurtherCalls = "times=0", delay = "delay=35000";  // in milliseconds
     agent.sendOrder("adapterctl fail SetBrdEnv skip=1 " + allFurtherCalls + " result=1 " + delay +

@@ -29,8 +29,7 @@ RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONNECT_LIS
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     // RIZ_CNA_FCOE_SetFCFConnectList() modifies the flags of the first entry, but the caller's list is constant. So
-    // pass a copy. The function ignores all other entries, even if numberOfEntries is larger than 1. So they are not
-    // copied.
+    // pass a copy. The function ignores all other entries.
     alignas(RM_FCF_CONNECT_LIST) uint8_t copy[sizeof *list + sizeof *list->entries] = {};
     const bool hasEntry = list->numberOfEntries != 0;
     memcpy(copy, list, hasEntry ? sizeof copy : sizeof *list);

@@ -3,8 +3,8 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/boot/BootFromSan.h"
 
-// Checks the settings with check(), and writes them with write() if they are valid. If `params` is null, write() writes
-// the default settings. Both functions acquire the semaphore of the port, so write() cannot call check() itself.
+// Checks the settings with check(), and writes them with write(). If `params` is null, writes the default settings.
+// Both functions acquire the semaphore of the port, so write() cannot call check() itself.
 template <typename Record>
 static RM_STATUS checkAndWriteBootParams(HBA_NAME port, const Record* params,
                                          RM_STATUS (*check)(HBA_NAME, const Record*),

@@ -1,6 +1,5 @@
-// Functions for LUN encryption on this host. RM_ENCRYPTION_CALLS contains the names and the parameters of these
-// functions. From this list, the macro below defines the functions. Each LRM_ function calls the CRM_ function of the
-// same name.
+// Functions for LUN encryption on this host. The macro below defines an LRM_ function for each entry of the list
+// RM_ENCRYPTION_CALLS. The LRM_ function calls the CRM_ function of the same name.
 #include "rmapi/config/lunencryption/Encryption.h"
 
 #define DEFINE_LRM_FUNCTION(name, arguments, ...) \

@@ -31,8 +31,8 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     if (!trunk || !data || !size || data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_INVALID_ARG;
     *size = 0;  // after a failure, the caller receives this size
-    // In the mode TRUNK_TWO_LINKS, an adapter with four links has two trunks. `data` must then receive only the links
-    // of this port's trunk. But CRM_GetTrunkedSffData() needs the number of a link within the whole adapter.
+    // In the mode TRUNK_TWO_LINKS, an adapter with four links has two trunks. But CRM_GetTrunkedSffData() needs the
+    // number of a link within the whole adapter.
     uint32_t firstLane = 0;
     const bool hasTwoTrunks = trunk->trunkMode == TRUNK_TWO_LINKS && trunk->linkCount > 2;
     if (hasTwoTrunks)

@@ -21,8 +21,8 @@ RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param)
     return SetFwParam(port, param);
 }
 
-// Reads the counters of congestion management. RmParams.h describes the buffer. To read the counters, the caller must
-// pass 0 as `mode`. All other modes are commands to the driver, which do not use the buffer.
+// Reads the counters of congestion management if `mode` is 0. All other modes are commands to the driver, which do not
+// use the buffer.
 RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
     return GetCongestStats(port, buffer, size, mode);
@@ -64,10 +64,8 @@ static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
     return found == end ? nullptr : found;
 }
 
-// Corrects the queue depth in `params`, the list of a port's parameters. There are two kinds of drivers:
-// - If the queue depth can be changed without a restart (PARAM_AT_ONCE), each port has its own queue depth. Then the
-//   function does nothing.
-// - Otherwise, the driver uses the same queue depth for all ports. Then the function writes this value to the list.
+// Writes the driver's global queue depth to `params`, the list of a port's parameters. Does nothing if each port has
+// its own queue depth. This is the case if the queue depth can be changed without a restart (PARAM_AT_ONCE).
 static void replaceQueueDepthByGlobalValue(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* portDepth = findQueueDepth(params, count);

@@ -3,14 +3,12 @@
 
 #include "RmParams.h"
 
-// Reads the priority levels that the fabric offers, and the driver's setting for priorities. Returns RM_STATUS_OK;
-// RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to an SLI-4 Fibre Channel adapter;
-// or a failure of getDriverParamVal() or GetFabricObject().
+// Reads the priority levels that the fabric offers, and the driver's setting for priorities. Returns
+// RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to an SLI-4 Fibre Channel adapter.
 RM_API RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
-// Runs a firmware command through the management service, which writes the output of the command to a file. Returns
-// RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter, and otherwise the status of the
-// management service.
+// Runs a firmware command through the management service, which writes the output to a file. Returns
+// RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter.
 RM_API RM_STATUS CRM_RunFwCli(HBA_NAME port, const char* command, const char* outputFile);
 
 // Does nothing and returns RM_STATUS_OK, because ports do not support target mode on Linux.

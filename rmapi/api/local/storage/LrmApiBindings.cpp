@@ -1,6 +1,5 @@
-// Functions for the bindings of local ports. A binding gives a fixed number to a target. There are two kinds of
-// bindings: those that the running driver uses, and those that are stored for the next time that the driver is loaded.
-// The functions access the first kind with the driver library, and the second kind with the HBA API.
+// Functions for the bindings of local ports. The driver library accesses the bindings that the running driver uses. The
+// HBA API accesses the bindings that are stored for the next start of the driver.
 #include <span>
 
 #include "RmBindings.h"
@@ -144,11 +143,9 @@ static RM_STATUS addBindingsToRunningDriver(const HBA_NAME& port, RM_BindingList
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TARGET_MODE ? status : RM_STATUS_ERROR_SET_PBIND;
 }
 
-// Stores the bindings for the next time that the driver is loaded. `nodeState` of each entry receives the status of
-// storing this binding.
-//
-// Set hasDriverStatuses to true if the bindings were added to the running driver before. Then `nodeState` already
-// contains the status of this step, and is replaced only if the binding cannot be stored.
+// Stores the bindings for the next start of the driver. `nodeState` of each entry receives the status. If
+// hasDriverStatuses is true, `nodeState` already contains the status of the running driver, and only a failure replaces
+// it.
 static RM_STATUS storeBindingsForNextDriverStart(const HBA_NAME& port, RM_BindingList& list, bool hasDriverStatuses)
 {
     const ApiList apiList = convertBindingsToHbaApiList(list);

@@ -1,11 +1,5 @@
-// Functions for DH-CHAP on local adapters. RmDhchap.h explains the terms.
-//
-// The driver library does the actual work. Each function performs these steps:
-// 1. Check whether the port supports the function.
-// 2. Acquire the semaphores of the ports.
-// 3. Call the driver library.
-// 4. If the configuration has changed, save it on the adapter.
-// 5. Convert the status of the driver library to an RM_STATUS.
+// Functions for DH-CHAP on local adapters. RmDhchap.h explains the terms. The functions acquire the semaphores of the
+// ports, and call the driver library. If the configuration has changed, they save it on the adapter.
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -48,18 +42,16 @@ enum class OnOlderAdapter {
 // Says for which ports a function acquires the semaphores.
 enum class LockedPorts { OnlyThis, AllOfAdapter };
 
-// Converts the parameter `flag` of the functions that read DH-CHAP entries and DH-CHAP secrets. Callers normally pass
-// 0. Only the driver defines what other values mean. They may concern all ports of the adapter, so lock all ports.
+// Converts the parameter `flag`, which is normally 0. Only the driver defines what other values mean. They may concern
+// all ports of the adapter, so lock all ports.
 LockedPorts getPortsToLockWhileReading(uint8_t flag)
 {
     return flag ? LockedPorts::AllOfAdapter : LockedPorts::OnlyThis;
 }
 
-// Calls a function of the driver library. If the call fails, makes up to two further attempts, because the adapter may
-// only be busy for a moment. Use this for calls whose failure is not reported to the user.
-//
-// There are no more attempts after one second: this process holds the semaphores of the ports, and other processes wait
-// for these semaphores only 3 seconds.
+// Calls a function of the driver library up to three times, because the adapter may only be busy for a moment. Use this
+// for calls whose failure is not reported to the user. There are no more attempts after one second, because other
+// processes wait only 3 seconds for the semaphores of the ports.
 template <typename Call>
 int callWithRetries(Call call)
 {
@@ -131,8 +123,8 @@ public:
         return convertDriverStatus(uint32_t(driverStatus));
     }
 
-    // Saves the configuration on the adapter, so that it remains when the host restarts. If this fails, the function
-    // only writes a line to the log, because the driver already uses the new configuration.
+    // Saves the configuration on the adapter, so that it remains when the host restarts. A failure is only logged,
+    // because the driver already uses the new configuration.
     void save() const
     {
         if (!canSaveConfiguration())
@@ -148,8 +140,8 @@ public:
     }
 
 private:
-    // Acquires the semaphores of all ports of the adapter, and returns the result of work(). If a semaphore cannot be
-    // acquired, returns `lockFailure`. But if `lockFailure` is RM_STATUS_OK, returns the status of the semaphore.
+    // Returns the result of work(), or `lockFailure` if a semaphore cannot be acquired. If `lockFailure` is
+    // RM_STATUS_OK, returns the status of the semaphore instead.
     template <typename Work>
     RM_STATUS runWithSemaphoresOfAllPorts(RM_STATUS lockFailure, Work work) const
     {
@@ -182,9 +174,8 @@ struct DriverList {
 };
 static_assert(offsetof(DriverList, entries) == sizeof(KdlAuthConfig));
 
-// KDL_GetAuthConfigV2() needs a key, which selects the entries to read. This can be the WWPN of a port, for the entries
-// of this port, or one of two special keys. KEY_OF_PAIR selects a single entry: the first entry of the list must then
-// contain the names of the local and the remote port. KEY_OF_ALL selects all entries of the adapter.
+// These keys, or the WWPN of a port, select the entries that KDL_GetAuthConfigV2() reads. For KEY_OF_PAIR, the first
+// entry of the list must contain the names of the local and the remote port.
 constexpr HBA_NAME KEY_OF_PAIR = {};
 constexpr HBA_NAME KEY_OF_ALL = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 
@@ -229,9 +220,9 @@ bool copyStatusesAndCheckIfAnyIsOk(_RM_DHCHAP_CONFIG_LIST& list, const DriverLis
     return hasAccepted;
 }
 
-// Changes entries of the DH-CHAP configuration. Converts the caller's list of entries into the format of the driver,
-// with copy(to, from) for each entry. Then calls change(entries), which passes the entries to the driver. If the driver
-// has accepted at least one entry, saves the configuration.
+// Changes entries of the DH-CHAP configuration. copy(to, from) converts an entry into the format of the driver, and
+// change(entries) passes all entries to the driver. If the driver has accepted at least one entry, saves the
+// configuration.
 template <typename Change>
 RM_STATUS changeAndSaveDhchapEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list,
                                      void (*copy)(Entry&, const Entry&), Change change)
@@ -257,10 +248,9 @@ RM_STATUS changeAndSaveDhchapEntries(const Request& request, _RM_DHCHAP_CONFIG_L
     });
 }
 
-// Call this after the secrets of two ports were changed. Saves the configuration on the adapter, but only if the
-// configuration contains an entry for these two ports: without such an entry, the driver does not use the secrets. If
-// the driver cannot say whether the entry exists, the function does not save the configuration, and writes a line to
-// the log. The caller must hold the semaphores of the ports.
+// Saves the configuration after a change of secrets, if it contains an entry for these two ports. Without such an
+// entry, the driver does not use the secrets. If the driver cannot say whether the entry exists, writes a line to the
+// log. The caller must hold the semaphores of the ports.
 void saveDhchapConfigurationIfItUsesSecrets(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
     struct {
@@ -339,9 +329,8 @@ try {
 
 // ---- Entries
 
-// Lists the entries of the DH-CHAP configuration. list->selector says whether the list contains all entries, those of
-// one port, or the entry of one pair of ports. `flag` is an option of the driver, and normally 0. With any other value,
-// this function locks all ports of the adapter.
+// Lists the entries of the DH-CHAP configuration. list->selector selects all entries, those of one port, or the entry
+// of one pair of ports. `flag` is normally 0 (see getPortsToLockWhileReading()).
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
@@ -433,8 +422,8 @@ RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 
 // ---- Secrets
 
-// Reads the secrets with which the port and a remote entity authenticate each other. `flag` is normally 0. Only the
-// driver defines its other values. With any of them, this function locks all ports of the adapter.
+// Reads the secrets with which the port and a remote entity authenticate each other. `flag` is normally 0 (see
+// getPortsToLockWhileReading()).
 RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
     if (!secrets)

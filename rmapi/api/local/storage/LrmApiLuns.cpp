@@ -57,8 +57,8 @@ RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target
     return RIZ_GetOASLunListV2(port, initiator, target, int(selector), list);
 }
 
-// Gives priority to a LUN (`state` 1), or takes the priority away (`state` 0). `option` is an OasOption. It says
-// whether the change takes effect now, when the driver is loaded the next time, or both.
+// Gives priority to a LUN (`state` 1), or takes the priority away (`state` 0). `option` is an OasOption, which says
+// when the change takes effect.
 RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, uint32_t state,
                              uint32_t option)
 {

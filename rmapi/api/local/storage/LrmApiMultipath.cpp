@@ -1,6 +1,5 @@
-// Functions for the multipath driver, which is supported only on remote hosts. For local ports, only two functions
-// work: one converts the name of a port into its board number, and the other converts a board number into the name of
-// the port.
+// Functions for the multipath driver, which is supported only on remote hosts. For local ports, only the conversions
+// between port names and board numbers work.
 #include "RmMultipath.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 

@@ -6,10 +6,9 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Opens the adapter of a port with the HBA API, calls work(handle), and returns the result of this call. If work()
-// cannot be called, returns
-// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support target mapping
-// - RM_STATUS_ERROR_WWN_FORMAT if the port cannot be opened
+// Opens the adapter of a port with the HBA API, and returns the result of work(handle). Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support target mapping, and RM_STATUS_ERROR_WWN_FORMAT if it
+// cannot be opened.
 template <typename Work>
 RM_STATUS callWithHbaApiHandle(const HBA_NAME& port, Work work)
 {
@@ -19,9 +18,8 @@ RM_STATUS callWithHbaApiHandle(const HBA_NAME& port, Work work)
     return adapter ? work(adapter.handle()) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
-// Reads a list of the HBA API with read(apiList), and copies each entry to the caller's list with copy(to, from). If
-// the caller's list is too small, returns RM_STATUS_ERROR_MORE_DATA, and sets `NumberOfEntries` to the necessary
-// capacity. After any other failure, the caller's list has not changed.
+// Reads a list of the HBA API, and copies each entry to the caller's list with copy(to, from). If the caller's list is
+// too small, returns RM_STATUS_ERROR_MORE_DATA, and sets `NumberOfEntries` to the necessary capacity.
 template <typename ApiList, typename List, typename Read, typename Copy>
 RM_STATUS readHbaApiList(List& list, Read read, Copy copy)
 {

@@ -15,9 +15,8 @@
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/LocalAdapters.h"
 
-// Converts the description of a port to text, with one line for each field. If a test compares two such texts, and they
-// differ, the output shows only the fields that are different. The last line contains all bytes, so that the texts of
-// different descriptions are never equal.
+// Converts the description of a port to text, with one line for each field. So a failed comparison shows only the
+// fields that are different. The last line contains all bytes.
 template <typename Info>
 static std::string formatPortInfo(const Info& info)
 {
@@ -288,9 +287,8 @@ TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
     EXPECT_EQ(readFlagsWithOptions(PELLIX, FCP_AND_NVME), 0u) << "this adapter does not support NVMe";
     std::filesystem::remove(DRIVER_OPTIONS);
 
-    // The driver parameters cannot be read, so it is unknown whether the driver uses NVMe. Version 4 of the description
-    // fails, because its flags would be wrong. Version 1 has no flags, and succeeds. Version 4 selects the port by its
-    // board number, and version 1 by its index in the HBA API.
+    // The driver parameters cannot be read. Version 4 of the description fails, because its flags would be wrong.
+    // Version 1 has no flags, and succeeds. It selects the port by its index in the HBA API.
     const sim::Port& port = this->port(ZEVUDE);
     sim::injectFault({.call = "GetCfgParam", .times = sim::ALL_CALLS, .result = 1});
     RM_LocalPort byBoard{.adapterIndex = uint32_t(port->board)}, byIndex{.adapterIndex = uint32_t(port->hbaIndex)};
@@ -305,9 +303,8 @@ TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
 
 TEST(AdapterInfoFlags, DependOnTheProtocol)
 {
-    // Each row is a port with another protocol. The test writes the attributes of this port, and creates two
-    // descriptions from them: as a port of this host, and as a port in the fabric. The second description has fewer
-    // flags: it has none for Fibre Channel, and it lacks FUNCTION_NIC for RoCE.
+    // Each row is a port with another protocol. The test describes it as a port of this host, and as a port in the
+    // fabric. The second description has fewer flags for Fibre Channel and RoCE.
     constexpr uint32_t UNKNOWN_TYPE = 5;
     const struct {
         const char* protocol;
@@ -410,9 +407,8 @@ TEST(AdapterInfoFlags, DependOnTheModel)
 
 TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
 {
-    // The product data and the HBA API can both contain the model. If neither contains it, the adapter gets the usual
-    // name for its family. The test also covers two forms of a missing model: an empty attribute (VpdModelName), and a
-    // missing attribute (Model).
+    // If neither the product data nor the HBA API contains the model, the adapter gets the usual name for its family.
+    // An empty attribute (VpdModelName) counts as a missing model.
     const struct {
         const char *inProductData, *inHbaApi, *expected;
     } rows[] = {
@@ -529,8 +525,7 @@ TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)
 TEST_F(AdapterInfo, DoesNotDescribeVirtualPorts)
 {
     // A port counts as a virtual port if its symbolic name contains "vport". The name comes from the HBA API, or from
-    // the name server of the fabric. The test requests the description of testedPort. This port is in the fabrics of
-    // two other ports of this host: with a symbolic name in the first fabric, and without one in the second.
+    // the name server of the fabric. The tested port appears in the fabrics of two other ports.
     sim::Port& testedPort = this->port(ZEVUDE);
 
     // The HBA API reports a symbolic name with "VPort". So the port counts as virtual, and is not described.

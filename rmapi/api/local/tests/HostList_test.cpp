@@ -164,8 +164,8 @@ TEST_F(HostListFile, HasOneLineForEachAddedHost)
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB\n10.6.6.6 # evil", toAddress("fe80::1")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), formatHostLine("10.0.0.5", "hostA") + formatHostLine("fe80::1", "hostB"));
 
-    // The list already contains the host in a line that a user has written. The library does not change this line. The
-    // name of the host ends at the first blank, so it contains the comma.
+    // The list already contains the host in a line of a user, which the library does not change. The name of the host
+    // ends at the first blank, so it contains the comma.
     const std::string userLine = "\t10.0.0.5:24000 # hostA, with a comment";
     const char* const name = "hostA,";
     write(userLine);

@@ -41,8 +41,8 @@ TEST_F(KillSweep, KillsTheProcessBeforeAndAfterEachCall)
 
 TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
 {
-    // During a dump, the port is out of service. The process that creates the dump is killed at each call that changes
-    // the adapter. After each kill, the port must come back into service, and the next dump must succeed.
+    // The process that creates the dump is killed at each call that changes the adapter. After each kill, the port must
+    // come back into service, and the next dump must succeed.
     const auto dump = [&] { return RM_GenerateDump({}, wwpnOf(adapter)); };
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK)

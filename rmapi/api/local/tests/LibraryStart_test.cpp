@@ -1,12 +1,11 @@
 // CTest runs this file on a simulated host: --clock-speed 50 --scenario pairs.scn
-// These tests start the library while an adapter does not reply for a moment. After that, they use many functions of
-// the library. Each function must return and write the same as after a start without failures.
+// These tests start the library while an adapter does not reply for a moment. After that, each function must return and
+// write the same as after a start without failures.
 //
-// While the library starts, it makes many calls to the adapter. The usual tests let only some of these calls fail. The
-// tests whose names begin with DISABLED_ let each call fail once. They take minutes for each kind of adapter, so they
-// run only on request. To run them, start the test program with simhost, the options above,
-// --gtest_also_run_disabled_tests and --gtest_filter='*LibraryStart*Each*/e200'. This filter selects the adapter
-// DIREZOV_G5, whose code is 0xE200. AdapterKinds.h lists the codes of the other adapters.
+// The usual tests let only some calls to the adapter fail. The tests whose names begin with DISABLED_ let each call
+// fail once. They take minutes, so they run only on request. To run them, start the test program with simhost, the
+// options above, --gtest_also_run_disabled_tests and --gtest_filter='*LibraryStart*Each*/e200'. This filter selects the
+// adapter DIREZOV_G5, whose code is 0xE200 (see AdapterKinds.h).
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -30,8 +29,8 @@
 
 namespace {
 
-// What many functions of the library have returned and written. The key is the name of a function or of a file of the
-// simulated adapter. The value contains the status and the data in hexadecimal digits, or the content of the file.
+// Maps the name of a function to its status and its data in hexadecimal digits, and the name of an adapter's file to
+// its content.
 using Results = std::map<std::string, std::string>;
 
 // Calls a function that fills a record, and adds the status and the record to `results`.
@@ -156,9 +155,8 @@ protected:
         HBA_FreeLibrary();
     }
 
-    // Calls many functions of the library, which this process has just started. The calls run in a child process. So
-    // they do not change the state of this process, which must be able to start the library again as if for the first
-    // time.
+    // Calls many functions of the library in a child process. So the state of this process does not change, and it can
+    // start the library again as if for the first time.
     Results collectResults()
     {
         EXPECT_TRUE(runInOtherProcess([&] {
@@ -204,9 +202,9 @@ protected:
         return differences;
     }
 
-    // Starts the library several times. In each start, another call to the adapter fails once, in the way that
-    // `failure` describes. Each start must succeed, and the library must then work as after a start without failures.
-    // `interval` is 1 to test each call, or N to test each Nth call. Calls with the name `excluded` never fail.
+    // Starts the library several times. Each time, another call to the adapter fails once. Each start must succeed, and
+    // the library must then work as after a start without failures. `interval` N tests each Nth call. Calls with the
+    // name `excluded` never fail.
     void testStartWithFailures(sim::AdapterCalls::Failure failure, size_t interval, std::string_view excluded = "")
     {
         sim::AdapterCalls calls(std::move(failure));
@@ -244,8 +242,8 @@ protected:
             return {.result = int(HBA_STATUS_ERROR_BUSY)};
         return {.result = 1};
     }
-    // Lets a call succeed without writing any data. Only InitDiagEnv() must fail instead: it returns the number of
-    // ports, and after a success with the result 0, the library would rightly find no port.
+    // Lets a call succeed without writing any data. Only InitDiagEnv() must fail: it returns the number of ports, and
+    // the library would rightly accept the result 0.
     static sim::Fault replyWithoutData(const sim::Call& call)
     {
         return {.result = call.name == "InitDiagEnv" ? -1 : 0};
@@ -324,32 +322,26 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
 
 TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {
-    // The library starts many times. In each start, another call to the adapter fails. After that, the library must
-    // work as after a normal start. To save time, only each 29th call is tested.
+    // To save time, only each 29th call is tested.
     testStartWithFailures(sim::AdapterCalls::createGeneralFailure, EACH_29TH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallFailsOnce)
 {
-    // This test takes minutes, so it runs only on request. The library starts many times. In each start, another call
-    // to the adapter fails. After that, the library must work as after a normal start.
+    // This test takes minutes, so it runs only on request.
     testStartWithFailures(sim::AdapterCalls::createGeneralFailure, EACH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)
 {
-    // This test takes minutes, so it runs only on request. The library starts many times. In each start, another call
-    // to the adapter reports that it is busy. After that, the library must work as after a normal start.
+    // This test takes minutes, so it runs only on request.
     testStartWithFailures(reportBusy, EACH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
-    // This test takes minutes, so it runs only on request. The library starts many times. In each start, another call
-    // to the adapter succeeds without data. After that, the library must work as after a normal start.
-    //
-    // HBA_GetAdapterName() must always return its data. Without a name, the HBA API mistakes the adapter for the
-    // previous one.
+    // This test takes minutes, so it runs only on request. HBA_GetAdapterName() must always return its data. Without a
+    // name, the HBA API mistakes the adapter for the previous one.
     constexpr char EXCLUDED[] = "HBA_GetAdapterName";
     testStartWithFailures(replyWithoutData, EACH_CALL, EXCLUDED);
 }

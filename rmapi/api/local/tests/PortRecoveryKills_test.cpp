@@ -18,8 +18,8 @@ protected:
         return sim::isOnline(port);
     }
 
-    // Repeats the operation, and kills its process at another step each time. After that, the next process must bring
-    // the port back into service, and the operation must succeed. `prepare` is called before each operation.
+    // Kills the process of the operation at another step each time. After that, the next process must bring the port
+    // back into service, and the operation must succeed.
     static void testWithKills(
         const char* name, const std::function<RM_STATUS(const sim::Port&)>& operation,
         const std::function<void(sim::Port&)>& prepare = [](sim::Port&) {})
@@ -61,9 +61,8 @@ TEST_F(KilledChange, ResetLeavesPortInService)
 
 TEST_F(KilledChange, EnablingOfPortCanBeRepeated)
 {
-    // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables the port.
-    // testWithKills() kills the process of this operation at another step each time. After that, it calls the operation
-    // once more, and checks that the port is in service.
+    // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables the port, and
+    // its process is killed (see testWithKills()).
     const auto disablePermanently = [](sim::Port& port) {
         constexpr int KEEP_LINK_DOWN = 1;
         EXPECT_EQ(KDL_SetPersistLinkDown(port->board, KEEP_LINK_DOWN), KDL_OK);
@@ -80,9 +79,8 @@ TEST_F(KilledChange, EnablingOfPortCanBeRepeated)
 
 TEST_F(KilledChange, NewVolatileNamesLeavePortInService)
 {
-    // The process can be killed after the adapter has received the new names. Then the names are pending: the adapter
-    // uses them after its next restart, and refuses to change them again until then. So this refusal counts as a
-    // success.
+    // If the process is killed after the adapter has received the new names, the adapter refuses to change them again
+    // until its next restart. So this refusal counts as a success.
     const auto changeNamesUnlessPending = [](const sim::Port& port) {
         const RM_STATUS status = changeNames(port, NEW_NAMES, WWN_CHANGE_VOLATILE).first;
         const bool isPending =
@@ -111,9 +109,9 @@ TEST_F(KilledChange, NextProcessBringsPortBackIfFirstProcessFails)
         SCOPED_TRACE(canBeReset ? "adapter can be reset" : "adapter cannot be reset");
         simulatedAdapters().restoreInitialState();
 
-        // The first process changes the names, for which the adapter must go offline. After that, three attempts to
-        // bring the adapter back fail: KDL_SetDumpEnv() returns the new state of the adapter, and KDL_ENV_WARM_START is
-        // not online. As a last resort, the process resets the adapter, which succeeds or fails.
+        // The adapter must go offline for the change of names. After that, three attempts to bring it back fail,
+        // because KDL_SetDumpEnv() returns a state that is not online. As a last resort, the process resets the
+        // adapter, which succeeds or fails.
         ChildProcess first([&] {
             RM_InitLib();
             constexpr uint32_t CALLS_TO_GO_OFFLINE = 3, ATTEMPTS_TO_GO_ONLINE = 3;

@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host: --scenario out_of_service.scn --clock-speed 10
 //
-// Tests that a port comes back into service after a process was killed while the port was out of service. The next
-// process that acquires the semaphore of the port ("the next holder") brings the port back. This process reads the
-// marks of the port (see SemaphoresMarks.h), which say what the killed process was doing.
+// Tests that a port comes back into service after a process was killed. The next process that acquires the semaphore of
+// the port ("the next holder") reads the marks of the port (see SemaphoresMarks.h), and brings the port back.
 #include <chrono>
 
 #include "RmAttributes.h"
@@ -89,9 +88,8 @@ protected:
         // The destructor of `killed` kills the process.
     }
 
-    // Starts another process, which only acquires the port and releases it. Meanwhile, the adapter has the fault
-    // `fault`. After that, sim::callCount() returns only the calls of this process, and not those of earlier processes
-    // or of the start of the library.
+    // Starts another process, which only acquires the port and releases it, while the adapter has the fault `fault`.
+    // After that, sim::callCount() returns only the calls of this process.
     static void runNextHolder(const sim::Port& port, const sim::Fault& fault = NO_FAULT)
     {
         ChildProcess next([&] {
@@ -209,9 +207,8 @@ TEST_F(PortRecovery, MakesOneAttemptAndResetsPortOnlyIfResetIsDue)
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 1u);
 
-    // The mark RESET_DUE says that a killed process had to reset this adapter. Only in this case, the next process that
-    // acquires the port resets the adapter. But the reset fails. The process makes only one attempt, which consists of
-    // two calls: one takes the adapter offline, and the other brings it online.
+    // The mark RESET_DUE makes the next process reset the adapter, but the reset fails. The process makes only one
+    // attempt, which consists of two calls: one takes the adapter offline, and the other brings it online.
     sim::removeAllFaults();
     sim::setAdapterState(port, sim::AdapterState::Online);
     setMarks(port, RESET_DUE);
@@ -223,14 +220,14 @@ TEST_F(PortRecovery, MakesOneAttemptAndResetsPortOnlyIfResetIsDue)
 
 TEST_F(PortRecovery, MakesNoCallsToAdapterIfPortWasInService)
 {
-    // The first process is killed during a test, so the port is out of service. The second process brings the port back
-    // when it acquires the port. After that, it is killed while it reads counters.
+    // The first process is killed during a test. The second process brings the port back into service, and is killed
+    // while it reads counters.
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
     killDuring(port, readCounters, {.call = "HBA_GetPortStatistics"});
 
     // The third process must not touch the adapter: a killed process can also have been writing to the flash, and then
-    // a reset would do damage. callCount() returns only the calls of the third process (see runNextHolder()).
+    // a reset would do damage.
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board), 0u);
 }
@@ -323,8 +320,8 @@ TEST_F(PortRecovery, MakesSecondAttemptAfterTenSeconds)
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
 
-    // The first attempt to end the loopback mode fails. The next process acquires the port again and again, until the
-    // library makes a second attempt. The library must wait at least 10 seconds before this attempt.
+    // The first attempt to end the loopback mode fails. The library must wait at least 10 seconds before the second
+    // attempt.
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     const Clock::time_point start = Clock::now();
     ChildProcess next([&] {

@@ -207,9 +207,8 @@ TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 
 TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
 {
-    // The attributes come from two sources: from the management service, and from the Fibre Channel driver.
-    // OemIndicator and HBATemperature come from both sources, so the block contains them twice. CnaHbaAttr559 is the
-    // name of the physical port, and CnaHbaAttr595 is its number.
+    // The block contains OemIndicator and HBATemperature twice: from the management service, and from the Fibre Channel
+    // driver. CnaHbaAttr559 is the name of the physical port, and CnaHbaAttr595 its number.
     const Tags fromService = joinTags({MODEL_AND_FIRMWARE,
                                        {IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion},
                                        BOOT_IMAGES,
@@ -334,8 +333,8 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
 
 TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 {
-    // These three features show the kind of a port. If one of them cannot be read, the statistics cannot be built,
-    // because they depend on the kind. The other builders treat such a feature as missing.
+    // These three features show the kind of a port, on which the statistics depend. The other builders treat an
+    // unreadable feature as missing.
     for (const uint32_t feature : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
         SCOPED_TRACE("unreadable feature " + std::to_string(feature));
         host.unreadableFeature = feature;
@@ -369,9 +368,8 @@ TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 
 TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 {
-    // This program replaces some functions of the library. `host` contains what these functions return.
-    // At first, the host is a real machine, and the block does not contain the attribute. Then the host is a virtual
-    // machine, and the block ends with the attribute.
+    // `host` contains what the replaced functions of the library return. Only on a virtual machine does the block end
+    // with the attribute.
     EXPECT_FALSE(buildBlock(fcoe, buildDiscoveryAttributes).hasTag(DiscoveryInVirtualMachine));
     host.isVirtualMachine = true;
     const Block block = buildBlock(fcoe, buildDiscoveryAttributes);
@@ -413,8 +411,8 @@ TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
 
 TEST_F(ConvergedBlocks, DriverParameterReplacesTheSpeedSettingOfThePort)
 {
-    // This program replaces some functions of the library. `host` contains what these functions return.
-    // If users set the speed by a parameter of the driver, the block does not contain the speed setting of the port.
+    // `host` contains what the replaced functions of the library return. If users can set the speed by a parameter of
+    // the driver, the speed setting of the port is missing.
     const sim::Port& port = this->port(DIREZOV_G5);
     const uint64_t speeds = buildBlock(wwpnOf(port), buildPortAttributes).number(PortSupportedSpeed);
     const struct {

@@ -163,9 +163,8 @@ protected:
 
 TEST_F(Console, ListsTheTagsOfNodes)
 {
-    // These commands print the tags of nodes. A tag is the number of a node in the management service. `initiator` has
-    // two targets, `database` and `archive`, and the dead adapter has no ports. Unlike the other lists, the list of
-    // channels begins with the number of channels.
+    // A tag is the number of a node in the management service. `initiator` has two targets, and the dead adapter has no
+    // ports.
     const std::string firstTarget = " Instance=0, Tag=" + tagText(database) + "\n";
     const std::string secondTarget = " Instance=1, Tag=" + tagText(archive) + "\n";
     EXPECT_EQ(outputOf(LIST_TARGETS, initiator), "Targets:\n" + firstTarget + secondTarget);
@@ -298,8 +297,8 @@ TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
                     AllOf(testing::StartsWith(row.title), HasSubstr(row.part)))
             << "command " << row.command;
 
-    // Now the adapter is busy at each call to the service, so most commands fail. Some commands still succeed, because
-    // the library uses default values for properties that it cannot read. A command that fails must print nothing.
+    // Now the adapter is busy at each call. A command that fails must print nothing. Some commands still succeed, with
+    // default values.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
     for (const auto& row : cases) {
         if (run(row.command, row.path, {ALL_ENTRIES}) != RM_STATUS_OK) {
@@ -440,8 +439,8 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         EXPECT_EQ(output, "");
     }
 
-    // Change the bandwidth of priority group 1 to 45 percent. The service always receives the priorities and the
-    // bandwidths of all groups, so the library sends the old values of the other groups again.
+    // The new bandwidth of group 1 is sent together with the old values of the other groups, which the service also
+    // expects.
     EXPECT_EQ(run(SET_GROUP_BANDWIDTH, PORT, {"1", "45"}), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
 }
@@ -451,9 +450,8 @@ TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
     // Each of these commands only runs one action of the management service. The test makes this action fail. The
     // command must report the failure, and print nothing.
 
-    // Some commands delete or close a node. The console receives the tag of this node, but the service expects the
-    // number in its name. For example, the node of the target `archive` has the name "Target5", so the service must
-    // receive 5. tagOf() returns the tag of a node as a text, and `tags` owns these texts.
+    // To delete or close a node, the service expects the number in the node's name, for example 5 for "Target5"
+    // (`archive`). The console expects a tag, which tagOf() returns as a text. `tags` owns these texts.
     std::deque<std::string> tags;
     const auto tagOf = [&](const std::string& path) { return tags.emplace_back(tagText(path)).c_str(); };
     const std::string tcpIp = ISCSI + std::string("/Network/TCPIPConfiguration");
@@ -526,9 +524,8 @@ TEST_F(Console, ReportsEachFailedCallOfAChange)
 
 TEST_F(Console, PrintsNoSecret)
 {
-    // Set the name and the secret of the initiator, and the name and the secret of its targets. Both secrets begin with
-    // "secret-". The listing contains eight asterisks in place of each secret. The single asterisk after a name only
-    // means that the field can be changed.
+    // Both secrets begin with "secret-". The listing contains eight asterisks in place of each secret. The single
+    // asterisk after a name only means that the field can be changed.
     ASSERT_EQ(run(SET_INITIATOR_CHAP, initiator, {"Mutual CHAP", "one,secret-12345,other,secret-123456789"}),
               RM_STATUS_OK);
     EXPECT_THAT(outputOf(GET_INITIATOR, initiator),
@@ -544,8 +541,8 @@ TEST_F(Console, PrintsNoSecret)
 
 TEST_F(Console, ParsesOnlyWellFormedAddresses)
 {
-    // An IPv4 address consists of four numbers up to 255, with at most three digits. The texts in the list are too
-    // short or too long, have a wrong number of parts, a part above 255, or a character that is not allowed.
+    // An IPv4 address consists of four numbers up to 255, with at most three digits each. All texts in the list break
+    // this rule.
     uint8_t bytes[6];
     EXPECT_EQ(MAL_StrToIpAddress(bytes, "255.0.010.7"), RM_STATUS_OK);
     EXPECT_EQ(formatIpv4Address(bytes), "255.0.10.7");

@@ -1,5 +1,5 @@
-// Measures how long one thread and eight threads need to read the DCB settings of a port. Each call to the management
-// service takes 1 ms. The eight threads should need at most twice the time of the single thread.
+// Compares how long one thread and eight threads need to read the DCB settings of a port. The eight threads should need
+// at most twice the time.
 #include <benchmark/benchmark.h>
 
 #include <thread>

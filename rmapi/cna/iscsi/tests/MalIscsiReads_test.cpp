@@ -91,9 +91,8 @@ protected:
 
 TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 {
-    // Each function reads several properties. For each of these properties, the test calls the function twice: first
-    // without this property, and then while the adapter is busy. The function must fail, with two exceptions: an
-    // optional property can be missing, and for an ignored property, the adapter can also be busy.
+    // Call each function once without each of its properties, and once while the adapter is busy at this property. Both
+    // calls must fail, except for the optional and ignored properties of the function.
     for (const Read& read : reads) {
         SCOPED_TRACE(read.name);
         for (const std::string& property : requestedProperties(read)) {

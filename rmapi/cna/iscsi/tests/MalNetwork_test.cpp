@@ -38,8 +38,8 @@ MAL_TcpIpConfig parseConfig(std::string_view text)
                                                   {"dhcp", &config.DHCPEnabled}};
     for (const auto& [name, value] : parseSettings(text)) {
         void* member = members.at(name);
-        // inet_pton() stores the bytes of the address in the member, and returns 0 if the text is not an address. The
-        // member can also be an MAL_Ipv6Address, because this type begins with the bytes of the address.
+        // inet_pton() returns 0 if the text is not an address. The member can also be an MAL_Ipv6Address, because this
+        // type begins with the bytes of the address.
         const bool isIpv4Stored = inet_pton(AF_INET, value.c_str(), member);
         const bool isAddressStored = isIpv4Stored || inet_pton(AF_INET6, value.c_str(), member);
         if (!isAddressStored)
@@ -118,9 +118,8 @@ TEST_F(MalNetwork, ReadsMacAddressesLinkAndSpeedAndPingsOtherHosts)
     hideNameFromClients("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_MAL);
 
-    // The adapter is busy when the library reads the speed. The call returns this failure, because a busy adapter is
-    // always reported. But the call still reads the numbers, such as the MTU size. The MAC addresses are zeros, because
-    // both are still missing.
+    // The call reports that the adapter is busy when the speed is read. But it still reads the numbers, such as the MTU
+    // size. Both MAC addresses are still missing.
     makePropertyBusy("PortSpeed");
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_HBA_BUSY);
@@ -148,8 +147,8 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
         const char* requests = "";  // the writes and actions that the service must receive
         const char* after = "";     // the properties that must have these values afterwards
     } cases[] = {
-        // If no change is requested, the call fails. The IPv6 mode does not count as a change: if the caller only wants
-        // to change this mode, the library changes it, but also returns the failure.
+        // If no change is requested, the call fails. A change of only the IPv6 mode also returns this failure, although
+        // the library makes the change.
         {.title = "no change", .change = "", .status = RM_STATUS_ERROR_BAD_PARAMETER_NAME},
         {.title = "IPv6 addresses without IPv6",
          .change = "gateway6=:: second6=fd22::9",
@@ -176,8 +175,8 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
          .requests = "ConfigureVLAN(0,6)",
          .after = "Priority=6"},
 
-        // After a change of the VLAN, the iSCSI function needs a new address from the DHCP server. So the library
-        // disables DHCP, and enables it again. This is not necessary if the caller also changes DHCP.
+        // In a new VLAN, the iSCSI function needs a new address from the DHCP server. So the library disables DHCP and
+        // enables it again, unless the caller also changes DHCP.
         {.title = "disable the VLAN with DHCP",
          .before = "DHCPEnabled=True",
          .change = "vlan=0 id=30",
@@ -258,8 +257,8 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
 
 TEST_F(MalNetwork, EnablesDhcpAgainAfterAVlanChange)
 {
-    // After a change of the VLAN, the library disables DHCP and enables it again, so that the function gets an address
-    // in the new VLAN. If DHCP cannot be enabled, the library tries once more.
+    // After a change of the VLAN, the library disables DHCP and enables it again, to get a new address. If DHCP cannot
+    // be enabled, the library tries once more.
     const struct {
         uint32_t failures;  // the number of attempts that fail
         RM_STATUS status;
@@ -355,12 +354,9 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
     EXPECT_EQ(MAL_SetiSNSState(initiator, -1), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_SetiSNSState(initiator, 1), RM_STATUS_OK);
 
-    // Add three servers with the TCP ports 1 to 3. Now there are six servers:
-    //   1. the old server
-    //   2. `server`, with the address fd20:9::
-    //   3. 192.168.20.9, which the DHCP server has reported
-    //   4. to 6. 192.168.100.200 with the ports 1, 2 and 3
-    // Delete the first server. The record only has space for four servers, so it then contains the servers 2 to 5.
+    // There are already three servers: the old one, `server` (fd20:9::), and 192.168.20.9, which the DHCP server has
+    // reported. Add three servers, and delete the first one. Now there are five servers, but the record only has space
+    // for four.
     for (uint32_t port = 1; port <= 3; ++port)
         service::addIsnsServer(service.at(INITIATOR).at("iSNS"), {"192.168.100.200", port});
     MAL_IsnsProperties isns{};
@@ -381,10 +377,9 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
 
 TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
 {
-    // Runs each change several times. Each time, a different call to the management service fails. The change must
-    // report this failure. It may only succeed if the failed call is in its list `tolerated`. An element of this list
-    // consists of the kind of the call, a blank, and the name of the property or action. The call that reads the last
-    // status has no such name.
+    // In each repetition, a different call to the management service fails. The change must report this failure, unless
+    // its list `tolerated` contains the call: its kind, a blank, and the name of the property or action. The call that
+    // reads the last status has no such name.
     constexpr char READ_LAST_STATUS[] = "status ";
     const int32_t arpEntry = tcpIp().at("ARPTable/ARPTableEntry2").tag();
     const int32_t routeEntry = tcpIp().at("RouteTable/RouteTableEntry1").tag();
@@ -400,9 +395,8 @@ TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
              return changeSettings(
                  "id=30 dhcp=0 gateway=192.168.20.9 address=192.168.20.6 ipv6=1 gateway6=fd20::2 second6=fd22::9");
          }},
-        // After the library has enabled DHCP, it reads the status that the service has recorded. This status says
-        // whether the iSCSI function has received an address. If it cannot be read, the library assumes that there is
-        // an address.
+        // The last status says whether the DHCP server has assigned an address. If this status cannot be read, the
+        // library assumes that there is an address.
         {.name = "deleted settings",
          .operation = [&] { return changeSettings("vlan=0 dhcp=1 gateway=0.0.0.0 ipv6=1 auto=1 gateway6=::"); },
          .tolerated = {READ_LAST_STATUS}},

@@ -140,8 +140,7 @@ TEST_F(MalTargets, WritesAllLoginOptionsAlsoAfterARefusal)
 TEST_F(MalTargets, KeepsTheChapOptionsThatAreNotGiven)
 {
     // At first, the target uses one-way CHAP with the name "archive" and a secret. Each step changes the options of the
-    // steps before. The service receives the method, and the name and secret of the initiator and of the target. "~"
-    // stands for a parameter that the library omits.
+    // steps before. "~" stands for a parameter that the library omits.
     MAL_AuthOptions unterminatedSecret = {.AuthenticationMethod = "Mutual CHAP"};
     memset(unterminatedSecret.InitiatorSecret, 's', sizeof unterminatedSecret.InitiatorSecret);
     const Result refused(RM_STATUS_ERROR_PARAM_VALUE, "");
@@ -235,8 +234,8 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
         EXPECT_EQ(count, row.count);
     }
 
-    // The record of a target has entries for 64 portals. The first entry is the portal that the target already had, so
-    // the last entry is the added portal with the TCP port 63. The members after these entries are not overwritten.
+    // The record has space for 64 portals: the one that the target already had, and 63 added ones. The members after
+    // the portals are not overwritten.
     MAL_TargetProperties target{};
     ASSERT_EQ(MAL_GetTargetProperties(archive, &target), RM_STATUS_OK);
     EXPECT_EQ(target.portals[63].TargetPortNumber, 63);
@@ -269,11 +268,8 @@ TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
 
 TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 {
-    // This test follows one target, the storage system "Vault", from its addition to its removal. The target gets two
-    // portals: first the one in `newTarget` (IPv6, TCP port 3262), and then `secondPortal` (IPv4, TCP port 3260).
-    //
-    // A target needs a TCP port, and can be added only once. MAL_AddTarget() writes the tag of the new target to
-    // `newTarget`.
+    // Add the storage system "Vault" as a target, with the portal in `newTarget` (IPv6). A target needs a TCP port, and
+    // can be added only once. MAL_AddTarget() writes the tag of the new target to `newTarget`.
     constexpr int32_t NO_PORT = 0;
     MAL_AddTargetRequest withoutPort = {.name = "iqn.x", .address = VAULT_ADDRESS, .PortNumber = NO_PORT};
     EXPECT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &withoutPort)), Result(RM_STATUS_ERROR_PARAM_VALUE, ""));
@@ -301,8 +297,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &wrongSecret), RM_STATUS_OK);
     EXPECT_EQ(MAL_TargetLogin(target, &ANY_PORTAL), RM_STATUS_ERROR_AUTHENTICATION);
 
-    // With the right secret, the initiator logs in to the second portal. The request does not have the flag MAL_IPV6,
-    // so the library uses the IPv4 address of VAULT_ADDRESS. `value` is a number that the library only passes on.
+    // With the right secret, the initiator logs in to the second portal. Without the flag MAL_IPV6, the library uses
+    // the IPv4 address of VAULT_ADDRESS.
     const MAL_LoginRequest login = {
         .address = VAULT_ADDRESS, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &VAULT_CHAP), RM_STATUS_OK);
@@ -323,8 +319,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(all.portals[1].PortalGroupTag, 13);
     EXPECT_EQ(all.portals[2].TargetPortNumber, 0);
 
-    // Make the host boot from the session. Now the session cannot be closed, and the target cannot be deleted. The
-    // initiator already had the nodes "Target2" and "Target5", so the node of the new target is "Target6".
+    // While the host boots from the session, the session cannot be closed, and the target cannot be deleted. "Target6"
+    // is the node of the new target.
     constexpr int32_t NO_BOOT = 0, BOOT = 1, INVALID = 2;
     constexpr RM_STATUS BOOT_SESSION = 126;  // a code of the management service
     const int32_t openSession = node("Target6/Session0").tag();
@@ -433,9 +429,8 @@ TEST_F(MalTargets, FindsTwoSessionsWithTheSameHandle)
 
 TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
 {
-    // Runs each change several times. Each time, a different call to the management service fails. The change must
-    // report this failure. It may only succeed if the failed call is in the list `tolerated` of this change. In these
-    // lists, "status " is the call MAL_get_last_status().
+    // In each repetition, a different call to the management service fails. The change must report this failure, unless
+    // its list `tolerated` contains the call. "status " is the call MAL_get_last_status().
     const MAL_InitiatorName name = {.InitiatoriSCSIName = "iqn.2020-01.example:new", .InitiatorAlias = "New"};
     const MAL_LoginOptions options = {
         .InitialR2T = "Yes", .ImmediateData = "No", .HeaderDigest = "None", .DataDigest = "CRC32C"};

@@ -14,9 +14,8 @@ constexpr int32_t LEVEL_OFF = 1, UNKNOWN_LEVEL = 12;  // trace levels
 // A status, and the changes that the library has requested from the service.
 using Result = std::pair<RM_STATUS, std::string>;
 
-// The firmware consists of modules. Each module writes its log to several destinations, such as "RAM" or "UART". For
-// each destination, a module has a mask of ports, a mask of PCI functions, and a trace level. The simulated adapter has
-// the modules "Kernel", "Link" and "iSCSI".
+// Each module of the firmware writes its log to several destinations, such as "RAM" or "UART". For each destination, it
+// has a mask of ports, a mask of PCI functions, and a trace level.
 class FirmwareLog : public MalOperations {
 protected:
     // Returns the status, and the requests that the service has received.
@@ -49,8 +48,8 @@ protected:
 
 TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
 {
-    // An adapter has at most 4 ports and 8 PCI functions. But the masks of the module "iSCSI" (ExtFATModule7) for the
-    // destination "RAM" (ExtFATMode1) also have bits for a fifth port and a ninth function.
+    // The masks of the module "iSCSI" for the destination "RAM" also have bits for a fifth port and a ninth function,
+    // which no adapter has.
     service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.set("ExtFATModule7/ExtFATMode1/PortMask", "0x1e");
     logging.set("ExtFATModule7/ExtFATMode1/PCIFunctionMask", "0x1fe");
@@ -66,8 +65,8 @@ TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
     EXPECT_EQ(formatDestination(ISCSI_MODULE, RAM), "iSCSI RAM: ports 14, functions 254, level 10")
         << "bits for ports and functions that do not exist must be removed";
 
-    // Some adapters only have 4 PCI functions. For these adapters, the library only returns the lowest 4 bits of the
-    // function mask. The service reports the mask 0x5A (90), so the library returns 10.
+    // For adapters with only 4 PCI functions, the library returns the lowest 4 bits of the function mask: 10 instead of
+    // 0x5A.
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_4_FUNCTIONS), RM_STATUS_OK);
     EXPECT_EQ(formatDestination(LINK, RAM), "Link RAM: ports 2, functions 10, level 10");
 
@@ -109,8 +108,8 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
 
 TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 {
-    // Each destination has a port mask, a function mask, a trace level and a name. The library writes the settings for
-    // "ram" and "Uart", and ignores the other two. KEEP means that the port mask of "Uart" does not change.
+    // The members are a port mask, a function mask, a trace level and a name. The last two destinations are ignored.
+    // KEEP does not change the port mask of "Uart".
     EventLogModuleConfig module = {{{3, 200, 11, "ram"}, {KEEP, 9, 2, "Uart"}, {1, 1, 3, "NVRAM"}, {1, 1, 3, "TFTP"}},
                                    "Link"};
     ASSERT_EQ(SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
@@ -125,17 +124,16 @@ TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 
 TEST_F(FirmwareLog, WritesOnlyValidSettings)
 {
-    // Each destination is a list {port mask, function mask, trace level, name}. The library converts level 6 to level 8
-    // of the service. It only writes the destinations before the first unknown name. "DISK" is unknown, so only the
-    // settings for "RAM" are written.
+    // The library converts level 6 to level 8 of the service. Only the destinations before the unknown name "DISK" are
+    // written.
     EXPECT_EQ(writeModuleSettings({{{2, 16, 6, "RAM"}, {99, 999, 77, "DISK"}, {1, 1, 1, "UART"}}, "Link"}),
               Result(RM_STATUS_OK, "PCIFunctionMask=0x10 PortMask=0x2 TraceLevel=8"));
 
     // Masks with the value KEEP are not written. Level 0 does not change the trace level.
     EXPECT_EQ(writeModuleSettings({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
 
-    // A mask of 16 selects the fifth function or the fifth port. The function mask 16 was valid above, but not for an
-    // adapter with only 4 functions. An adapter never has more than 4 ports.
+    // The mask 16 selects the fifth function, which an adapter with 4 functions does not have, or the fifth port, which
+    // no adapter has.
     const Result invalid(RM_STATUS_ERROR_PARAM_VALUE, NO_REQUESTS);
     EXPECT_EQ(writeModuleSettings({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
     EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
@@ -155,9 +153,8 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
 
 TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
 {
-    // The last four parameters select the destinations. At least one of them must not be 0. The service receives "Yes"
-    // for each parameter that is not 0. The library passes the level -1 to the service without a conversion. LEVEL_OFF
-    // has an action of its own, which needs no level.
+    // The last four parameters select the destinations. At least one of them must not be 0. Level -1 is sent without a
+    // conversion. LEVEL_OFF has an action of its own.
     constexpr int32_t ANY_LEVEL = 5;
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, ANY_LEVEL, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, UNKNOWN_LEVEL, 1, 0, 0, 0), RM_STATUS_ERROR);
@@ -166,9 +163,8 @@ TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
     EXPECT_EQ(service.takeChanges(),
               "EnableLoggingOnAllModules(-1,Yes,No,No,Yes) DisableLoggingOnAllModules(No,Yes,Yes,No)");
 
-    // The levels 0 to 11 of the library correspond to these levels of the service. The library converts them in both
-    // directions. Check one of the destinations whose level changes: "RAM" (ExtFATMode1) of the module "iSCSI"
-    // (ExtFATModule7).
+    // The levels 0 to 11 of the library correspond to these levels of the service. Check both conversions for the
+    // destination "RAM" (ExtFATMode1) of the module "iSCSI" (ExtFATModule7).
     int32_t level = 0;
     for (const char* serviceLevel : {"-1", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"}) {
         SCOPED_TRACE(testing::Message() << "level " << level);
@@ -209,8 +205,8 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     EXPECT_EQ(readFileContent(file), "dead core of KZ50217004\n");
     EXPECT_EQ(GenerateCoreDump(controller, NO_REASON, nullptr), RM_STATUS_ERROR_DUMP_FAILED);
 
-    // The action that saves the core dump fails, and the service records one of its own codes. The library converts
-    // each code to the status with the same meaning. Code 0 counts as a success, although the action has failed.
+    // The action fails, and the service records one of its own codes, which the library converts. Code 0 counts as a
+    // success, although the action has failed.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;

@@ -18,9 +18,8 @@ constexpr char NO_REQUESTS[] = "";
 // A code that the service can return, and that the library does not interpret.
 constexpr int32_t OTHER_SERVICE_CODE = 77;
 
-// The status of an operation, and the requests for changes that the service has received: "PROPERTY=VALUE" writes a
-// property, and "NAME(...)" runs an action. In its list of parameters, "~" stands for a parameter that the library
-// omits.
+// The status of an operation, and the requests that the service has received: "PROPERTY=VALUE" writes a property, and
+// "NAME(...)" runs an action. "~" stands for an omitted parameter.
 using Result = std::pair<RM_STATUS, std::string>;
 
 class MalChanges : public MalOperations {
@@ -123,13 +122,13 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
         return getStatusAndRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
     };
 
-    // The library does not send these requests to the service. In the first one, the mode is unknown. In the second
-    // one, the tag does not belong to a port, which the library checks before the mode.
+    // The library does not send these requests. The first one has an unknown mode. In the second one, the tag does not
+    // belong to a port, which is checked first.
     EXPECT_EQ(setSpeed(port, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS));
     EXPECT_EQ(setSpeed(nic, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_MAL, NO_REQUESTS));
 
-    // The service refuses these settings, because the speed or the length of the cable is missing, or because the port
-    // does not support the speed. In the requests, "~" stands for a missing parameter.
+    // The service refuses these settings: the speed or the length of the cable is missing ("~"), or the port does not
+    // support the speed.
     EXPECT_EQ(setSpeed(port, "", PHY_SPEED_AUTO, NO_LENGTH),
               Result(RM_STATUS_ERROR_SPEED_REQUIRED, "SetPortSpeed(~,Auto-Negotiate,~)"));
     EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, ALSO_NO_LENGTH),
@@ -140,9 +139,8 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     // These settings are valid.
     EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, 7), Result(RM_STATUS_OK, "SetPortSpeed(1Gb,Force,7)"));
 
-    // The action fails, and the service records one of its own codes. The library converts each code to a status (see
-    // SPEED_FAILURES in MalPort.cpp). Only code 240 counts as a success. SPEED_FAILURES does not contain code 0, so the
-    // failed action remains a failure.
+    // The action fails, and the library converts the code that the service has recorded (see SPEED_FAILURES in
+    // MalPort.cpp). Only code 240 counts as a success.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;
@@ -190,9 +188,8 @@ TEST_F(MalChanges, SetsTheThrottleAndVnTagsOfAPort)
     EXPECT_EQ(MAL_SetVNTagState(port, ALSO_ENABLE), RM_STATUS_OK);
     EXPECT_EQ(MAL_SetVNTagState(tag(SECOND_PORT), ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // Configure the VN-tags of PCI function 4. The library searches the profiles of the port for the profile of this
-    // function, which is VNTagProfile3. VNTagProfile1 cannot be found, but the library must continue the search. PCI
-    // function 2 has no profile, and the second port has no VN-tags.
+    // Configure the VN-tags of PCI function 4. Its profile is VNTagProfile3, which the library must find although
+    // VNTagProfile1 cannot be found. PCI function 2 has no profile, and the second port has no VN-tags.
     constexpr int32_t FUNCTION = 4, FUNCTION_WITHOUT_PROFILE = 2;
     hideNameFromClients("VNTagProfile1");
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, FUNCTION, "/etc/profile.cfg"), RM_STATUS_OK);
@@ -227,9 +224,8 @@ TEST_F(MalChanges, UpdatesFirmwareRunsFirmwareCommandsAndErasesConfigurations)
     EXPECT_EQ(MAL_Run_FwCli(controller, "version", folder.path("answer").c_str()), RM_STATUS_OK);
     EXPECT_EQ(folder.read("answer"), "version of KZ50217001\n");
 
-    // Erase configurations. The action for a NIC function or a controller needs an empty parameter, which the requests
-    // below show as "()". For an iSCSI function, the parameter must be omitted, which the requests show as "(~)". The
-    // configuration of a controller is only erased at the next reboot.
+    // The actions for a NIC function and a controller need an empty parameter: "()". The action for an iSCSI function
+    // needs no parameter: "(~)". The configuration of a controller is only erased at the next reboot.
     constexpr uint8_t EMPTY_PARAMETER = 0, NO_PARAMETER = 0xFF;
     service.clearCalls();
     EXPECT_EQ(getStatusAndRequests(MAL_EraseConfig(nic, "EraseNICConfiguration", EMPTY_PARAMETER)),
@@ -247,9 +243,8 @@ TEST_F(MalChanges, UpdatesFirmwareRunsFirmwareCommandsAndErasesConfigurations)
     failNextAction(OTHER_SERVICE_CODE);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), RM_STATUS(OTHER_SERVICE_CODE));
 
-    // An action has a status, and the service also records a code with more details. Now the library cannot read this
-    // code. For a successful update, it then returns MAL_NO_UPGRADE_STATUS. For a failed reset, it returns the status
-    // of the action, which is 1.
+    // Now the library cannot read the code that the service records for an action. After a successful update, it
+    // returns MAL_NO_UPGRADE_STATUS, and after a failed reset the status of the action.
     constexpr RM_STATUS FAILED_ACTION = 1;
     service.injectFault({.verb = "status"});
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), MAL_NO_UPGRADE_STATUS);
@@ -300,9 +295,8 @@ TEST_F(MalChanges, RunsActionsByPath)
         std::vector<const char*> parameters;
         Result expected;
     } cases[] = {
-        // Names can have upper or lower case. The library splits each parameter at the signs "=", and ignores empty
-        // parts. The first part is the name, and the second part is the value. The library ignores all other parts,
-        // such as the "4" below.
+        // Names can have upper or lower case. The library splits each parameter at "=". The first two parts that are
+        // not empty are the name and the value.
         {"three parameters",
          {"cablelength=3=4", "MODE==Force", "Speed=1Gb"},
          {RM_STATUS_OK, "SetPortSpeed(1Gb,Force,3,~,~,~)"}},
@@ -326,9 +320,8 @@ TEST_F(MalChanges, RunsActionsByPath)
 
 TEST_F(MalChanges, ReportsEachFailedCall)
 {
-    // Runs each operation several times. Each time, a different call to the management service fails. The operation
-    // must report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list,
-    // "status " stands for MAL_get_last_status().
+    // In each repetition, a different call to the management service fails. The operation must report this failure,
+    // unless its list `tolerated` contains the call. "status " stands for MAL_get_last_status().
     const std::string image = folder.write("image", "12.0.1\n"), file = folder.path("file");
     const MAL_NicPhysicalSettings nicSettings = {.unused = 0,
                                                  .MaxBitsPerSecond = 40,

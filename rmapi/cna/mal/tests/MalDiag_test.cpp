@@ -33,17 +33,16 @@ protected:
 
 TEST_F(MalDiag, RunsTheCyclesInChunks)
 {
-    // `control` requests 10000 cycles. The library requests at most 4096 cycles at once, so it needs three chunks. The
-    // arguments of the action are the test pattern, the number of bytes in a cycle, and the number of cycles.
+    // The library requests at most 4096 cycles at once, so 10000 cycles need three chunks. The arguments are the test
+    // pattern, the number of bytes in a cycle, and the number of cycles.
     EXPECT_EQ(runDmaTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "HostToDDRDMATest(ABCDEFGH,4096,4096) HostToDDRDMATest(ABCDEFGH,4096,4096) "
               "HostToDDRDMATest(ABCDEFGH,4096,1808)");
     EXPECT_EQ(control.ComplCycles, 10000u);
 
-    // Run a loopback test with one chunk. The library enters the loopback mode before it, and leaves this mode
-    // afterwards. It adds the completed cycles to those of the first test. In the requests, "1,1" means that the port
-    // with the number 1 is connected with itself.
+    // The library enters the loopback mode before a test, and leaves it afterwards. "1,1" means that port 1 is
+    // connected with itself. The completed cycles are added to those of the first test.
     control.NumCycles = CYCLES_PER_CHUNK;
     EXPECT_EQ(runLoopbackTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
@@ -80,9 +79,8 @@ TEST_F(MalDiag, ChecksTheByteCount)
 
 TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 {
-    // `control` requests 10000 cycles. So the test needs three chunks, and the first one fails. If the test continues
-    // after errors, the second and the third chunk pass, and only the cycles of the first chunk are not completed. In
-    // both cases, the test must return the failure of the first chunk.
+    // The first of three chunks fails. If the test continues after errors, the other two chunks pass. In both cases,
+    // the test must return the failure of the first chunk.
     constexpr uint8_t CONTINUE = 0, STOP = 1;
     const struct {
         uint8_t stopOnError;
@@ -100,9 +98,8 @@ TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 
 TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
 {
-    // In a second thread, run a test that has no limit for its cycles. The library runs the cycles in chunks. The first
-    // chunk fails, because the port cannot enter the loopback mode, but the test continues. Wait until it has started
-    // four further chunks.
+    // Run an endless test in a second thread. The first chunk fails, because the port cannot enter the loopback mode,
+    // but the test continues. Wait until four further chunks have started.
     constexpr uint32_t ENDLESS = 0, CHUNKS = 4;
     control.NumCycles = ENDLESS;
     failNextAction(service::FAILED);
@@ -124,9 +121,9 @@ TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
     const auto checkMode = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
 
-        // The port may only remain in loopback mode if a call has failed that ends this mode. To end the mode, the
-        // library finds the node "Diagnostics", and runs its action "ExitLoopBackMode". It finds this node three times:
-        // for the test, to enter the mode, and to leave the mode. So the third search belongs to the end of the mode.
+        // The port may only remain in loopback mode if a call has failed that ends this mode: the action
+        // "ExitLoopBackMode", or the search for its node "Diagnostics". The library finds this node three times: for
+        // the test, to enter the mode, and to leave it.
         constexpr uint32_t EARLIER_SEARCHES = 2;
         const bool wasThirdSearch =
             outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == EARLIER_SEARCHES;
@@ -166,9 +163,8 @@ TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
         .sources = {&service},
     });
 
-    // Test the cable. This only works on a twisted-pair port. The simulated port has these invented results for the
-    // four pairs of wires: the results 1 to 4, and the lengths 41, 42, 17 and 43. The test assumes that signals have 67
-    // percent of the speed of light (NVP), which is the setting of this port.
+    // The cable can only be tested on a twisted-pair port. The results of the four pairs of wires are invented. The
+    // NVP, a setting of the port, is the speed of signals in percent of the speed of light.
     Mal10GBaseTTdrResult cable{};
     EXPECT_EQ(RunTDRTest(tag(PORT), &cable), RM_STATUS_ERROR_MAL);
     ASSERT_EQ(RunTDRTest(twistedPairPort, &cable), RM_STATUS_OK);

@@ -44,10 +44,9 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
 
 TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
 {
-    // The library reads the texts of a controller in several groups. One of them contains BIOSVersion and Description,
-    // and another one contains IPLFileName. BIOSVersion cannot be read, so the empty texts of its group also become
-    // "Not Available". In the other groups, an empty text remains empty. The node "OEM" is missing, too, which does not
-    // cause a failure.
+    // The library reads the texts of a controller in several groups. BIOSVersion cannot be read, so the empty texts of
+    // its group also become "Not Available". In the other groups, an empty text remains empty. The missing node "OEM"
+    // does not cause a failure.
     service.at(OLDER_ADAPTER).set("Description", "");
     service.at(OLDER_ADAPTER).set("IPLFileName", "");
     hideNameFromClients("BIOSVersion");
@@ -127,8 +126,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     EXPECT_EQ(all.boot.VLANId, 17);
     EXPECT_EQ(all.MaxMTUSize, 9000);
 
-    // The PCI configuration space begins with the IDs of the vendor and the device. Most bytes of the simulated space
-    // contain their own offset. The library reads blocks of 64 bytes, and must not confuse their order.
+    // The PCI configuration space begins with the IDs of the vendor and the device. Most other bytes contain their own
+    // offset, which shows whether the blocks are in the right order.
     constexpr size_t BLOCK_SIZE = 64, LAST_BYTE = 255;
     EXPECT_EQ(hexText(all.pciConfig, 2), "1ffd") << "the vendor";
     EXPECT_EQ(hexText(all.pciConfig + 2, 2), "1007") << "the device";
@@ -148,9 +147,9 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 
 TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 {
-    // Five properties are missing, and the adapter is busy when the library reads the name of the interface. The call
-    // succeeds nevertheless, because MAL_GetNicPhysicalProperties() reads as much as possible and never reports a
-    // failure. After some of these failures, the library also gives default values to other members.
+    // Five properties are missing, and the adapter is busy when the name of the interface is read.
+    // MAL_GetNicPhysicalProperties() never reports a failure. Some of these failures also give default values to other
+    // members.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideNameFromClients(name);
     makePropertyBusy("IfName");
@@ -228,9 +227,8 @@ TEST_F(MalReads, ReadsThePropertiesAndTheStateOfAPort)
     EXPECT_EQ(all.pageA0[63], 0xA001003Fu);
     EXPECT_EQ(all.pageA2[0], 0xA2010000u);
 
-    // The service reports the state of a port as a text, in upper or lower case. "Not supported" is a valid reply of a
-    // port that has no such state. But "Testing" is a text that the library does not know, so the call fails, and
-    // `state` keeps its value.
+    // The service reports the state as a text, in upper or lower case. "Not supported" is the valid reply of a port
+    // without a state. "Testing" is unknown, so the call fails, and `state` keeps its value.
     constexpr int32_t UNCHANGED_STATE = 9;
     const struct {
         const char* text;
@@ -299,9 +297,8 @@ TEST_F(MalReads, ReadsProductData)
         EXPECT_EQ(listUnreadProperties(service.at(row.owner), {row.node}), Names{});
     }
 
-    // Now the data consists of 9 properties, and each is a text of 255 times the hexadecimal digit "a". Two digits are
-    // one byte (0xAA). The number of digits is odd, so the last digit is left over, and becomes the byte 0x0A. This
-    // makes 128 bytes for each property. The buffer only has space for 8 properties, so the call fails at the last one.
+    // Now each of the 9 properties contains 255 times the digit "a". These are 127 bytes 0xAA, and the byte 0x0A for
+    // the last digit. The buffer only has space for 8 properties, so the call fails at the last one.
     constexpr uint32_t PROPERTY_SIZE = 128;
     for (int i = 0; i < 9; ++i)
         service.at(NIC).set("VPD/VPDData" + std::to_string(i), std::string(255, 'a'));
@@ -315,8 +312,8 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     constexpr HBA_NAME UNKNOWN_ADDRESS = {{6, 0xBB, 0, 0, 0, 3}}, FIRST_ADDRESS = {{6, 0xBB, 0, 0, 0, 1}},
                        LAST_ADDRESS = {{6, 0xBB, 0, 0, 0, 5}};
 
-    // The first word of the list says that it has space for only two addresses, so the first call fails. The call
-    // replaces this word by the required number of entries, so the second call succeeds.
+    // The first word is the capacity of the list. The first call fails, and replaces the capacity by the required
+    // number of entries. So the second call succeeds.
     constexpr size_t COUNT_WORDS = 1, WORDS_OF_THREE_ADDRESSES = 5;  // three addresses have 18 bytes
     uint32_t memory[COUNT_WORDS + WORDS_OF_THREE_ADDRESSES] = {2};
     auto* list = reinterpret_cast<MalSriovVfList*>(memory);
@@ -343,8 +340,8 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(function.secondIndicator, 0);
     EXPECT_EQ(function.thirdIndicator, 0);
 
-    // The link status and the transmission rate cannot be read, so they have default values. The library reads the VLAN
-    // ID together with the rate. So this member has its default value -1, too.
+    // The link status and the transmission rate cannot be read. The VLAN ID also has its default value -1, because the
+    // library reads it together with the rate.
     hideNameFromClients("LinkStatus");
     hideNameFromClients("TxRate");
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), FIRST_ADDRESS, &function), RM_STATUS_ERROR_MAL);

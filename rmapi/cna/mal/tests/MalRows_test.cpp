@@ -85,9 +85,8 @@ TEST_F(MalRows, ListsOfNodesReportFailures)
     EXPECT_EQ(MAL_EnumerateTargetSubGroup(tag(OLDER_ADAPTER), UNKNOWN_PART, &count, tags), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_TRUE(service.calls().empty());
 
-    // MAL_TagToInstance() also searches a list of nodes: it finds the node with a tag, and returns the number in its
-    // name. The tag of the NIC function belongs to "NICPhysicalHBA4". A port is not a NIC function, so its tag is not
-    // found.
+    // MAL_TagToInstance() returns the number in the name of the node with this tag: 4 for "NICPhysicalHBA4". A port is
+    // not a NIC function, so its tag is not found.
     int32_t instance = 0;
     EXPECT_EQ(MAL_TagToInstance(tag(OLDER_ADAPTER), "NICPhysicalHBA", tag(NIC), &instance), RM_STATUS_OK);
     EXPECT_EQ(instance, 4);
@@ -117,8 +116,8 @@ TEST_F(MalRows, ConvertsTextsToTypedValues)
         // remain 0x55.
         std::string bytes;
     } cases[] = {
-        // Flags: 1 for yes, 0 for no, and 2 for an unknown state. "CEE" and "CIN" are two variants of the protocol
-        // DCBX. The library reads this property as a flag, too: 1 for CEE, and 0 for CIN.
+        // Flags: 1 for yes, 0 for no, and 2 for an unknown state. "CEE" (1) and "CIN" (0) are two variants of the
+        // protocol DCBX.
         {MAL_GetBoolProperties, "X", "Enabled", OK, "0100000055"},
         {MAL_GetBoolProperties, "X", "cee", OK, "0100000055"},
         {MAL_GetBoolProperties, "X", "FALSE", OK, "0000000055"},
@@ -187,9 +186,8 @@ TEST_F(MalRows, TheNextPropertiesAreReadUnlessTheAdapterIsBusy)
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(second, INITIAL_VALUE);
 
-    // A number keeps its value if the adapter is busy. But a flag receives the value 2 (unknown state), and a MAC
-    // address receives zeros. The name of the property does not matter for this, because its text is never read. The
-    // bytes are in little-endian order.
+    // If the adapter is busy, a number keeps its value. But a flag becomes 2 (unknown state), and a MAC address becomes
+    // zeros. Any property can be used, because its text is never read.
     constexpr size_t FLAG_SIZE = 4;
     EXPECT_EQ(read(MAL_GetBoolProperties, "PortName", FLAG_SIZE), StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "02000000"));
     EXPECT_EQ(read(MAL_GetMacAddrProperties, "PortName", MAL_MAC_BYTES),
@@ -227,8 +225,8 @@ TEST(MalTexts, ConvertsIpv6Addresses)
         EXPECT_EQ(formatted, expected) << text;
     }
 
-    // The check for IPv4 addresses is only rough: it stops at the fourth digit of a number, and accepts the text if it
-    // has found three dots before this digit. So "1.2.3.4567x" is accepted, but "1234.1.1.1" is not.
+    // The check for IPv4 addresses is only rough: it stops at the fourth digit of a number, and accepts the text if
+    // there were three dots before.
     for (const char* text : {"10.0.0.1", "1...", "192.168.100.200", "1.2.3.4567x"})
         EXPECT_TRUE(IsIpv4(text)) << text;
     for (const char* text : {"10.0.0.1.5", "fe80::1", "a.b.c.d", "1234.1.1.1", "", static_cast<const char*>(nullptr)})
@@ -237,8 +235,8 @@ TEST(MalTexts, ConvertsIpv6Addresses)
 
 TEST(MalTexts, ConvertsHexadecimalDigitsToBytes)
 {
-    // The text needs 3 bytes, so the first call fails. It stores the required size, which the second call uses. Each
-    // byte has two digits: "ab", "3g" and "c". A number ends at an invalid digit, so "3g" has the value 3.
+    // The text has 3 bytes: "ab", "3g" and "c". A number ends at an invalid digit, so "3g" is 3. The first call fails,
+    // and stores the required size for the second call.
     uint8_t bytes[4] = {9, 9, 9, 9};
     uint32_t length = 2;
     EXPECT_EQ(MAL_StrToByteArray(bytes, "ab3gc", &length), RM_STATUS_ERROR_MORE_DATA);

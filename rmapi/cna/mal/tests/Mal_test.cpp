@@ -175,9 +175,8 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 
 TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 {
-    // calls.run() calls each function of the library that uses the service. Now this service does not exist. The
-    // library then uses MAL_VERSION_MISMATCH as the status of the service. Most functions convert this status to
-    // RM_STATUS_ERROR_MAL.
+    // calls.run() calls the functions that use the service. If there is no service, its status is MAL_VERSION_MISMATCH,
+    // which most functions convert to RM_STATUS_ERROR_MAL.
     setMalService(nullptr);
 
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
@@ -209,8 +208,8 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 
 TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
-    // calls.run() runs the same action three times. The third time, the action fails, so its trace also contains the
-    // code and the text that the service has recorded. In the traces, type 2 is MAL_PROPERTY.
+    // The action fails when calls.run() runs it for the third time. Its trace then also contains the code and the text
+    // that the service has recorded. Type 2 is MAL_PROPERTY.
     service.injectFault(
         {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
     calls.run();

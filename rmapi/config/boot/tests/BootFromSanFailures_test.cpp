@@ -41,8 +41,8 @@ Contents readAdapterContents(const sim::Port& port)
     return contents;
 }
 
-// Returns the fault for a call. Reads of a region fail with an ambiguous result. An adapter returns this result if it
-// does not have the region, but also if it cannot read the region at the moment.
+// Returns the fault for a call. If a region cannot be read, the result is ambiguous, because it can also mean that the
+// region does not exist.
 sim::Fault createFaultForCall(const sim::Call& call)
 {
     constexpr int REGION_READ_FAILED = 5;
@@ -59,9 +59,8 @@ struct Adapter {
 
 class BootFailures : public StartedAdapterTest, public testing::WithParamInterface<Adapter> {
 protected:
-    // Writes settings, names and a D_ID to the adapter. Later, each test writes the sample settings, which are
-    // different. A write of settings first reads the regions of the adapter, because it must keep some of the old data.
-    // The test notices if the old data are lost after such a read has failed.
+    // Writes initial settings and names to the adapter. The test notices if a write loses old data that it should keep,
+    // because it could not read them.
     void writeInitialSettings()
     {
         simulatedAdapters().restoreInitialState();
@@ -172,19 +171,15 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     openBoot.LinkSpeed.Value = 0;  // automatic, which is valid for all adapters
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
 
-    // testWithEachCallFailing() repeats a write, and each time a different call to the adapter fails. This is a sweep.
-    // After each write, checkOutcome() checks that all data on the adapter are new. Old data are allowed only if the
-    // write has reported a failure, and then a second write must succeed.
-    //
-    // In the first sweep, the call fails only once. In the second sweep, it also fails when the library repeats it.
+    // testWithEachCallFailing() repeats a write, and each time a different call to the adapter fails. Old data are
+    // allowed only if the write has reported a failure.
     const auto writeX86Settings = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
     testWithEachCallFailing({.title = "x86", .call = writeX86Settings});
     testWithEachCallFailing(
         {.title = "x86, each repetition fails too", .call = writeX86Settings, .isLastingFailure = true});
 
-    // In the next two sweeps, several calls fail in succession. When a region cannot be read, the library makes four
-    // calls before it gives up. So after three failures, the last attempt succeeds. After four failures, the region
-    // remains unread.
+    // The library tries four times to read a region. After three failures, the last attempt succeeds. After four
+    // failures, the region remains unread.
     testWithEachCallFailing({.title = "x86, three calls fail in succession",
                              .call = writeX86Settings,
                              .failure = sim::AdapterCalls::createOutage(3)});
@@ -192,8 +187,8 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
                              .call = writeX86Settings,
                              .failure = sim::AdapterCalls::createOutage(4)});
 
-    // The test runs for several adapters. One of them lacks a region for boot settings, which the first write creates.
-    // The same code creates all missing regions, so x86 settings are sufficient for this adapter.
+    // The same code creates the missing regions for all kinds of settings, so x86 settings are sufficient for this
+    // adapter.
     if (!GetParam().missingRegions.empty())
         return;
 

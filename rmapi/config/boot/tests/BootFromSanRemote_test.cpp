@@ -8,8 +8,8 @@ namespace {
 
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // belongs to the family DIREZOV_G6
 
-// A request consists of a header and the payload. The boot settings are the last part of the payload. The part before
-// them contains the kind of the settings, and the names of the port and of the host.
+// The payload follows the header of a request. It contains the kind of the settings, the names of the port and of the
+// host, and the settings.
 constexpr size_t HEADER_SIZE = 104, SETTINGS_OFFSET = 32;
 
 class RemoteBoot : public StartedAdapterTest {
@@ -109,9 +109,8 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     // An order tells the agent how to reply to the next request.
     const std::string opcode = opcodes::BOOT_SETTINGS;
     const std::string shortPayload(SETTINGS_OFFSET + sizeof x86 - 4, '\x11');
-    // The reason, the explanation and the vendor code of a refusal, in hexadecimal digits. The vendor code is a status
-    // of the library: 0x40 is RM_STATUS_ERROR_HBA_BUSY. Without a vendor code, the library only knows that the call has
-    // failed.
+    // The reason, the explanation and the vendor code of a refusal, in hexadecimal digits. The vendor code 0x40 is
+    // RM_STATUS_ERROR_HBA_BUSY.
     constexpr char PORT_IS_BUSY[] = " 9 0 40", NO_VENDOR_CODE[] = " 1 0 0";
     const struct {
         const char* title;

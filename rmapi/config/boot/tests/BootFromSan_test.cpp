@@ -93,8 +93,8 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     const sim::Port& port = this->port(PELLIX);
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
 
-    // The settings and the first boot device are stored in region 8, the other seven devices in region 9, and the loop
-    // address also in region 0. The expected bytes are the values of sampleX86().
+    // Region 8 contains the settings and the first boot device, region 9 the other devices, and region 0 also the loop
+    // address.
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     const std::string expectedRegion8 =
         std::string("42494f53")  // signature "BIOS"
@@ -151,9 +151,8 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     efi.FABLEnabled.Value = BOOT_NOT_APPLICABLE;  // this adapter does not have the setting
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &before), RM_STATUS_OK);
 
-    // Region 10 consists of a signature, eight boot devices and the settings. The expected bytes are the values of
-    // sampleEfi(). Only the first and the last boot device are set: the first one has the target LAST_TARGET, and the
-    // last one has FIRST_TARGET.
+    // Region 10 consists of a signature, eight boot devices and the settings. sampleEfi() sets only the first device,
+    // to LAST_TARGET, and the last device, to FIRST_TARGET.
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 24, SETTINGS_SIZE = 60;
     const std::string signature = "45464942";  // "EFIB"
@@ -377,9 +376,8 @@ TEST_F(BootSettings, MissingBootRegionsAreCreated)
     const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("missing-regions", "8 10");  // X86_REGION and EFI_REGION
 
-    // The memory of the adapter contains a list of the programs in flash. The library reads the address of the first
-    // program to find out where it must create the missing regions. The list head at 0x79C points to the first node, at
-    // 0x8000.
+    // The library places new regions relative to the first program in flash. It reads the address of this program from
+    // a list in the adapter's memory, which begins at 0x79C.
     const uint32_t listHead = 0x8000;
     const uint32_t firstNode[] = {0x79C, 0, 0x120000};  // next node (the head again), unused, address of the program
     port.writeBlob("memory/0000079c", &listHead, sizeof listHead);
@@ -422,8 +420,8 @@ TEST_F(BootSettings, IfTheAdapterCannotChangeOneSettingTheOtherSettingsAreWritte
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), &efi), RM_STATUS_OK);
     EXPECT_EQ(read(RM_GetBootParamsEFI, port(DIREZOV_G5)).FABLEnabled.Value, 0);
 
-    // This adapter has no boot code that could be enabled, so the write reports an error. The link speed is written
-    // nevertheless, and is also copied from the EFI settings to the x86 settings.
+    // This adapter has no boot code, so the write reports an error. It still writes the link speed, also to the x86
+    // settings.
     efi.AdapterBootEnabled.Value = 1;
     efi.LinkSpeed.Value = 2;
     EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(DRAXIL)), &efi), RM_STATUS_ERROR_NO_BOOT_BIOS);
@@ -553,9 +551,8 @@ TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
         ASSERT_EQ(ChangeAdapterWWN(port->board, newWwpn, newWwnn, RIZ_WRITE_WWN_NON_VOLATILE), RM_STATUS_OK);
         sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}});
 
-        // A write without a record (nullptr) stores the defaults: a signature and no settings. If an adapter supports
-        // only the topology "point to point", the defaults also contain this topology. Its code is 04 in the settings
-        // for x86 and OpenBoot, but 02 in the EFI settings.
+        // A write without a record (nullptr) stores the defaults: a signature, and the topology if the adapter supports
+        // only "point to point".
         const bool isPointToPoint = adapter == DIREZOV_G6;
         EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
         const std::string x86Signature = "42494f53", devicesSignature = "45585442", openBootSignature = "4f50454e";
@@ -613,8 +610,8 @@ TEST_F(BootSettings, RegionsArePrintedIfNoRecordIsGiven)
     EXPECT_EQ(capturePrintedRegions(RM_GetBootParamsOB, port(BRONDEL_FCOE), RM_STATUS_ERROR_REGION_NOT_INITIALIZED),
               "");
 
-    // After a write, the settings and the NVMe devices are printed. Region 10 begins with the signature "EFIB", which
-    // is printed as the number 42494645. The last device has the name space 23 (0x17).
+    // Region 10 begins with the signature "EFIB", which is printed as the number 42494645. The last device has the name
+    // space 23 (0x17).
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
     ASSERT_EQ(CRM_SetBootParamsEFI_V2(port(ZEVUDE)->board, &efi), RM_STATUS_OK);
     EXPECT_THAT(capturePrintedRegions(RM_GetBootParamsEFI_V2, port(ZEVUDE), RM_STATUS_OK),
@@ -639,10 +636,8 @@ TEST_F(BootSettings, SettingsOfTwoWritersAreNotMixed)
     ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &secondSettings), RM_STATUS_OK);
     const std::string regionsOfSecond = readRegions();
 
-    // The first writer writes EFI_REGION, and then waits 400 ms before it writes X86_REGION. The second writer starts
-    // during this delay. It must not write its own regions in between. The test accepts the settings of either writer,
-    // because it does not matter which one finishes last. With callTakesEffect, the delayed call succeeds after the
-    // delay.
+    // The second writer starts while the first one waits between EFI_REGION and X86_REGION. Either writer can finish
+    // last. With callTakesEffect, the delayed call succeeds.
     const char* const writeRegion = "KDL_IssueUpdateCfgMBox";
     constexpr int CALLS_BEFORE_DELAY = 1;  // one call writes EFI_REGION
     sim::resetCallCounts();

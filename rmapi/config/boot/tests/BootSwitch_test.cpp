@@ -40,8 +40,8 @@ protected:
 
 TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 {
-    // The simulated adapter DRAXIL has no product data and no boot program. Without product data, the attribute block
-    // would not contain the state. Without a boot program, there would be nothing to enable. So add both.
+    // The simulated adapter DRAXIL has no product data and no boot program. Add both, because the attribute block
+    // contains the state only with product data.
     port(DRAXIL).changeSetting("vpd", "");  // replaces "none" by the default
     auto& programs = port(DRAXIL).record<sim::Programs>("programs");
     constexpr sim::ProgramId ID = {0x03431630, 7};  // the highest byte, 3, is the type PROGRAM_BOOT_BIOS
@@ -67,9 +67,8 @@ TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 
 TEST_F(BootBiosTest, ReportsWhichStepFailed)
 {
-    // An adapter rejects a command. The boot code keeps its old state, and the next attempt to change the state
-    // succeeds. The wake-up record lists the programs that the adapter loads when it starts. The boot code is enabled
-    // if it is in this record.
+    // An adapter rejects a command. The boot code keeps its old state, and the next attempt succeeds. The boot code is
+    // enabled if it is in the wake-up record.
     constexpr struct {
         const char* title;
         uint32_t newState;
@@ -131,8 +130,8 @@ TEST_F(BootBiosTest, IncompleteChangeIsCompletedByTheNextCall)
     EXPECT_TRUE(isRomShown(port));
 }
 
-// SetBootBiosState() hides the expansion ROM when it disables the boot code. If boot settings enable the boot code
-// again, they must also show the ROM. Otherwise the host does not find the boot code.
+// SetBootBiosState() hides the expansion ROM when it disables the boot code. Boot settings that enable the boot code
+// must show the ROM again.
 TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
 {
     for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS}) {
@@ -145,9 +144,8 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
         };
 
-        // testWithEachCallFailing() below runs this check after each write in which a call to the adapter has failed.
-        // If the write has reported success, or if the boot code is enabled nevertheless, the adapter must show its ROM
-        // to the host. A second write must enable the boot code and show the ROM.
+        // Runs after each write in which a call to the adapter has failed. The ROM must be visible, unless the write
+        // has reported a failure and the boot code is still disabled.
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
             EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";
@@ -170,8 +168,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
 
 TEST_F(BootBiosTest, BootSettingsAreWrittenAlsoIfTheRomCannotBeChanged)
 {
-    // The state of the ROM, as the adapter reports it: 0x80 is shown, and 0x40 is hidden. A state without the bit 0x20
-    // can never be changed. So the first two states are permanent. The third one contains only this bit, and no state.
+    // The ROM is shown if the bit 0x80 is set, and hidden if 0x40 is set. This can only be changed if 0x20 is set.
     const struct {
         const char* title;
         const char* romState;

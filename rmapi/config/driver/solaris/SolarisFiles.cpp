@@ -44,8 +44,8 @@ const char* SolarisFile::path() const
     return name == "tvxfc" ? "/etc/driver/drv/tvxfc.conf" : "/etc/driver/drv/trvxs.conf";
 }
 
-// Reads the lines of the file. If the file does not exist, creates an empty file. The driver type SOLARIS_FRFC is an
-// exception: its file is not created, and the function fails. The reason for this exception is unknown.
+// Reads the lines of the file, or creates an empty file. For an unknown reason, the file of the driver type
+// SOLARIS_FRFC is not created.
 RM_STATUS SolarisFile::read()
 {
     constexpr mode_t MODE = 0644;
@@ -76,10 +76,8 @@ static void takeEntriesForParam(const std::string& param, const std::string& dri
     newLines = otherLines;
 }
 
-// Returns the lines of the file together with the new lines in `file.appended`. The new lines for a parameter are
-// inserted at the first old entry for this parameter. A new global entry replaces this old entry if the old entry is
-// global too. For example, the file contains "a=1" and "b=2", and the new lines are "a=3" and "trvxs0-a=4". The result
-// is "a=3", "trvxs0-a=4", "b=2".
+// Inserts each new line at the first old entry for the same parameter. A new global entry replaces an old global entry.
+// For example, "a=1", "b=2" and the new lines "a=3", "trvxs0-a=4" become "a=3", "trvxs0-a=4", "b=2".
 static Lines mergeNewEntriesIntoOldLines(const SolarisFile& file)
 {
     Lines result, newLines = file.appended;
@@ -115,9 +113,8 @@ RM_STATUS SolarisFile::write() const
 
 // ---- Interface with slots
 
-// Reads the lines of a configuration file into slots of the same width. The extra slots after the last line are free
-// for new lines. `marks` receives a SolarisMark for each slot, which says whether SolarisWriteConfFile() writes its
-// line.
+// Reads a configuration file into slots (see SolarisFiles.h). The extra slots after the last line are free for new
+// lines.
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name)
 {

@@ -1,10 +1,10 @@
-// Reads and writes the configuration files of drivers for Solaris. A line of such a file sets a parameter:
+// Reads and writes the configuration files of drivers for Solaris:
 //
 //     nodev-tmo=30;
 //     trvxs0-nodev-tmo=60;
 //
-// The first line is a global entry, for all instances of the driver. The second line is only for instance 0 of the
-// driver "trvxs". The driver has one instance for each port.
+// The first line is a global entry, for all ports. The second line is only for instance 0 of the driver "trvxs". Each
+// port has its own instance.
 #pragma once
 
 #include <optional>
@@ -30,23 +30,19 @@ struct SolarisFile {
     Lines appended = {};  // new lines; write() inserts each of them next to the entries for the same parameter
 
     const char* path() const;
-    // Reads the file into `lines`. If the file does not exist, creates an empty file. The driver type SOLARIS_FRFC is
-    // an exception, for an unknown reason: its file is not created, and the function fails. Returns RM_STATUS_OK, or
-    // RM_STATUS_ERROR_PARAM_FILE_OPEN if the file cannot be read or created.
+    // Reads the file into `lines`, or creates an empty file. For an unknown reason, the file of the driver type
+    // SOLARIS_FRFC is not created. Returns RM_STATUS_ERROR_PARAM_FILE_OPEN if there is no file.
     RM_STATUS read();
     // Replaces the file, and keeps a copy of the old file with the ending ".old". The caller must hold
     // DRIVER_CONF_LOCK. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_WRITE if the file could not be replaced.
     RM_STATUS write() const;
 };
 
-// An older interface than SolarisFile, for the same configuration files. All lines are in one array, in which each line
-// occupies a *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next `extraSlots`
-// slots are empty, for new lines. `marks` contains a SolarisMark for each slot, which says whether
-// SolarisWriteConfFile() writes the line in this slot.
+// An older interface for the same files. One array contains all lines, each in a *slot* of `width` bytes. After the
+// `count` lines of the file follow `extraSlots` empty slots for new lines. `marks` contains a SolarisMark for each
+// slot.
 //
-// SolarisReadConfFile() allocates both arrays, and SolarisWriteConfFile() frees them. The functions return
-// RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory, RM_STATUS_ERROR_NULL_BUFFER if an array is null, or a failure of
-// SolarisFile.
+// SolarisReadConfFile() allocates both arrays, and SolarisWriteConfFile() frees them.
 enum SolarisMark : uint8_t {
     SLOT_FREE = 0,  // the slot contains no line
     SLOT_TO_WRITE = 1,

@@ -101,8 +101,7 @@ static void forEachLineThatBeginsWithParam(SolarisFile& file, const Driver& driv
 
 // ---- Lists
 
-// Writes to gDriverParamsBuf1 a list of the parameters that users can see. If `kind` is PARAM_PER_PORT, the list
-// contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
+// Like listChangeableParams(), but for Solaris, where the driver uses other numbers for the activation.
 static RM_STATUS listSolarisParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return convertAndFilterDriverParams(port, count, [kind](RM_DriverParam& param) {
@@ -144,8 +143,7 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
         return failed;
     Files files(driver);
     // For an unknown reason, it is no failure if the primary file cannot be read. The parameters then have their
-    // default values, even if the legacy file contains others. But if only the legacy file cannot be read, the call
-    // fails.
+    // default values, even if the legacy file contains others.
     if (files.primary.read() != RM_STATUS_OK)
         return RM_STATUS_OK;
     if (files.legacy) {
@@ -210,8 +208,8 @@ static std::string formatEqualsSignAndValue(uint32_t value, bool useHex)
     return text;
 }
 
-// A line can contain several entries. Returns the text after the first entry if it contains another entry, and
-// otherwise an empty text. This text must remain in the file when the first entry is changed or removed.
+// Returns the text after the first entry if it contains another entry. This text must remain when the first entry is
+// changed or removed.
 static std::string getTextAfterFirstParam(const std::string& line)
 {
     const size_t next = line.find_first_not_of("; \t", line.find(';'));
@@ -273,8 +271,8 @@ static RM_STATUS parseParamOrForceAttachRequest(HBA_NAME port, const char* reque
     return RM_STATUS_OK;
 }
 
-// Sets the first global entry for a parameter to `value`, and removes all other entries for this parameter. If `value`
-// is empty, removes the global entry too. Returns false if there was no global entry.
+// Sets the first global entry for a parameter, and removes all others. If `value` is empty, removes all entries.
+// Returns false if there was no global entry.
 static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& driver, const std::string& name,
                                           std::optional<uint32_t> value, bool useHex)
 {
@@ -292,8 +290,8 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
     return hasGlobalEntry;
 }
 
-// Sets the global entry in the legacy file to the default value, and removes the entries for single instances. The
-// driver uses this file if the primary file does not contain the parameter. So no old value may remain in it.
+// Resets the global entry in the legacy file, and removes the entries for single instances. The driver uses this file
+// if the primary file does not contain the parameter.
 static void resetParamInLegacyFile(Files& files, const Driver& driver, const RequestedParam& param, bool useHex)
 {
     const std::string name = param.record.name;
@@ -363,8 +361,7 @@ static void setValueForDriverInstance(SolarisFile& file, const Driver& driver, c
         file.appended.push_back(instance + '-' + param.record.name + formatEqualsSignAndValue(param.value, useHex));
 }
 
-// Changes a parameter permanently ("Perm") for one port, in the configuration files. Each port has its own instance of
-// the driver, and the name of the entry begins with this instance. SetDriverParamSolaris() ("Sdp") calls this function.
+// Changes a parameter permanently for one port, in the entry for this port's instance of the driver.
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;

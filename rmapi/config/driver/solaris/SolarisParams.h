@@ -1,11 +1,8 @@
-// Lists and changes driver parameters on Solaris. On Linux, only tests call these functions.
+// Lists and changes driver parameters on Solaris, like the functions in DriverParams.h. On Linux, only tests call these
+// functions. They return RM_STATUS_ERROR if the driver does not report its name.
 //
-// They have the same parameters and results as the functions in DriverParams.h. In addition, they return
-// RM_STATUS_ERROR if the driver does not report its name.
-//
-// On release 5.10 of Solaris, a driver has one configuration file. On later releases, it has two: a *primary*
-// file and a *legacy* file. The driver uses the value in the legacy file only if the primary file does not
-// contain the parameter.
+// A driver has one configuration file on release 5.10 of Solaris. On later releases, it has a *primary* and a *legacy*
+// file. A value in the primary file has priority.
 #pragma once
 
 #include "RmParams.h"
@@ -16,8 +13,8 @@ RM_API RM_STATUS SetDriverParamSolaris(HBA_NAME port, const char* request, uint3
 
 // ---- The steps of SetDriverParamSolaris()
 
-// Changes the value of a parameter in the running driver, but not in the configuration files. With SET_PARAM_GLOBAL,
-// changes the value for all ports that have the same driver as `port`, and otherwise only for `port`.
+// Changes a parameter only in the running driver. SET_PARAM_GLOBAL changes the value for all ports that have the same
+// driver as `port`.
 RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags);
 // Changes the global entry in the configuration files, and removes the entries for single instances. Also accepts
 // "ddi-forceattach", which is not a parameter of the driver but an option of the operating system.

@@ -23,8 +23,8 @@ protected:
         std::filesystem::remove(BACKUP);
     }
 
-    // The content of the file before a change. It also contains comments, and options with similar names. The first
-    // line is a very long comment, which the library must not read as several lines. The last line has no newline.
+    // The content of the file before a change. The library must not read the very long first line as several lines. The
+    // last line has no newline.
     inline static const std::string ORIGINAL_CONTENT = "# int frfc_nodev_tmo = 1; " + std::string(2000, '#') +
                                                        " int frfc_nodev_tmo = 2;\n"
                                                        "\n"
@@ -76,10 +76,8 @@ TEST_F(FrfcConf, PermanentChangesForAllPortsReachTheFileAndTheRunningDriver)
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=0x2d", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
     umask(formerMask);
 
-    // The file contains the new value for all ports. Lines with "frfc1" and "frfc11" are for single ports, and must
-    // contain -1, which means that the port has no value of its own. For "frfc1", this is already so.
-    // The function replaceLines() returns the old content of the file with these changes. The library always writes a
-    // blank after the character '='.
+    // Lines with "frfc1" and "frfc11" are for single ports. They must contain -1, which means that the port has no
+    // value of its own. The library always writes a blank after the character '='.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
     EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET), after);
@@ -128,9 +126,8 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     EXPECT_EQ(readFileContent(FRFC_CONF_LINK_TARGET),
               replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
-    // Each of these requests fails, and does not change the file. The first one fails because the running driver cannot
-    // change "automap". The last one fails because the value of "poll" must be from 1 to 3. Its default value is 0, but
-    // in this file not even the default value is accepted if it is outside the limits.
+    // Each of these requests fails, and does not change the file. The running driver cannot change "automap". The value
+    // of "poll" must be from 1 to 3, although its default value is 0.
     constexpr uint32_t TEMPORARILY = 0;
     write(FRFC_CONF_FILE, "int frfc1_automap = 1;\n");
     EXPECT_EQ(SetDriverParam(port, "automap=0", TEMPORARILY), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);

@@ -27,9 +27,8 @@ protected:
 
 TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 {
-    // Each request changes one parameter. If the new value is the default value, the option is removed from the file.
-    // The default value of nodev-tmo is 30, and the default value of log-verbose is 0.
-    // HEADER is the comment that the library writes before the options.
+    // An option with its default value is removed from the file. The default value of nodev-tmo is 30, and the default
+    // value of log-verbose is 0.
     const struct {
         const char* title;
         const char* before;  // the content of the file before the request

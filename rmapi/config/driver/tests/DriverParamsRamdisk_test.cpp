@@ -15,8 +15,8 @@
 
 using namespace std::chrono_literals;
 
-// The host reads the options of the driver from the ramdisk when it starts. So the library builds the ramdisk again
-// after each permanent change. The driver's script frfc-install.sh does this work, in a process of its own.
+// The ramdisk contains a copy of the driver's options. After each permanent change, a separate process runs the script
+// frfc-install.sh, which builds the ramdisk again.
 class Ramdisk : public DriverParamsTest {
 protected:
     Ramdisk() : script(std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh"), original(readFileContent(script))
@@ -117,8 +117,8 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
         "options frfc frfc_log_verbose=0x0 frfc_nodev_tmo_long=7 frfc_nodev_tmo=20\n"
         "alias scsi_hostadapter frfc\n";
     write(MODPROBE_FILE, before);
-    // Install a script that writes the id of its parent process to a file, which waitForBuilder() reads below. The
-    // script also waits for finishScript(). This test does not need this pause, so call finishScript() now.
+    // Install a script that writes the id of its parent process for waitForBuilder(). This test does not need the pause
+    // in the script.
     installWaitingScript();
     finishScript();
 

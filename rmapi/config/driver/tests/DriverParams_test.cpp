@@ -63,8 +63,8 @@ TEST_F(DriverParamsTest, ListsTheCurrentValuesOfOnePort)
 
 TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
 {
-    // If a file contains an option twice, the last value counts. Comments, options of a single port ("frfc0") and
-    // values that are not numbers are ignored. A parameter that the file does not set has its default value.
+    // The last value of an option counts. Comments, options of a single port ("frfc0") and values that are not numbers
+    // are ignored.
     write(MODPROBE_FILE,
           "#options frfc frfc_max_luns=7\n"
           "alias scsi_hostadapter frfc\n"
@@ -205,9 +205,8 @@ static uint32_t chooseNewValue(const RM_DriverParam& param)
     return param.defaultValue < param.high ? param.defaultValue + 1 : param.low;
 }
 
-// Changes each parameter permanently, and then loads the driver again. Drivers up to version 7 read FRFC_CONF_FILE. A
-// change fails if this file does not already contain a line for the changed option. Later drivers read MODPROBE_FILE,
-// to which the library can also add new options.
+// Changes each parameter permanently, and then loads the driver again. In FRFC_CONF_FILE (for drivers up to version 7),
+// the library can only change existing lines. To MODPROBE_FILE (for later drivers), it can also add options.
 TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
 {
     constexpr uint32_t ONE_PORT = SET_PARAM_PERMANENT, ALL_PORTS = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
@@ -295,8 +294,7 @@ static std::vector<std::string> listQueueDepthFiles(const sim::Port& port)
 
 TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
 {
-    // This disk belongs to SCSI host 20, which is not one of our ports. But one of our ports is SCSI host 2. The
-    // library must not confuse the two numbers, although they begin with the same digit.
+    // This disk belongs to the foreign SCSI host 20. The library must not confuse this host with our SCSI host 2.
     const std::string foreignDisk = "/sys/class/scsi_disk/20:0:0:0", foreignDepth = foreignDisk + "/device/queue_depth";
     std::filesystem::create_directories(foreignDisk + "/device");
     write(foreignDepth.c_str(), "30");
@@ -333,8 +331,8 @@ TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)
     ASSERT_GT(files.size(), 1u);
     const auto rename = [](const std::string& from, const std::string& to) { std::filesystem::rename(from, to); };
 
-    // No disk can be changed, because the files of all disks have other names. The first call identifies the port by
-    // its name. The second call identifies the port by its board, and so the name in this call has no effect.
+    // No disk can be changed, because all files have other names. The second call identifies the port by its board, and
+    // ignores the port's name.
     for (const std::string& file : files)
         rename(file, file + ".gone");
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(BOARD_OF_PORT, wwpnOf(port), 5), RM_STATUS_ERROR_PARAM_IOCTL_SET);
@@ -421,8 +419,7 @@ TEST(DriverParamRecords, CopiesHaveTerminatedTextsAndOptionallyAnotherByteOrder)
 
 TEST(DriverParamRecords, RecordsOfOlderDriversAreConverted)
 {
-    // ConvertDriverParamsToGeneralFormat() only accepts records of older drivers, which have this form and 116 bytes.
-    // The caller must know that the driver is an old one. The name in this record fills its field, without a null
+    // Records of older drivers have this form and 116 bytes. The name in this record fills its field, without a null
     // character.
     struct {
         char name[16] = {'s', 'i', 'x', 't', 'e', 'e', 'n', '-', 'l', 'e', 't', 't', 'e', 'r', 's', '!'};

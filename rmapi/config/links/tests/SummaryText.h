@@ -8,8 +8,7 @@
 #include "RmParams.h"
 #include "common/HexText.h"
 
-// Returns the flags at the beginning of the summary that are set, for example "serial-id vendor ". They say which parts
-// of the summary are filled in, and whether the transceiver is a QSFP.
+// Lists the flags that are set, for example "serial-id vendor ". They say which parts of the summary are filled in.
 inline std::string listFlags(const RM_SFF_SUMMARY& summary)
 {
     const auto format = [](const char* name, uint8_t flag) {

@@ -93,9 +93,8 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
         EXPECT_EQ(size, RECORD_SIZE);
     }
 
-    // The last transceiver does not report its speeds, but only that they are in another byte. read() calls
-    // CRM_GetSffData(), which adds default speeds. CRM_GetTrunkedSffData() reads one lane of a port, and does not add
-    // them.
+    // This transceiver only reports that its speeds are in another byte. read() calls CRM_GetSffData(), which adds
+    // default speeds. CRM_GetTrunkedSffData() does not add them.
     constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x28;
     constexpr uint32_t FIRST_LANE = 0;
     EXPECT_EQ(summary.FcSpeeds, SPEEDS_IN_OTHER_BYTE | DEFAULT_SPEEDS);
@@ -105,8 +104,7 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 
 TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
 {
-    // A QSFP has all its data in page A0. The other type of transceiver, SFP, has most numbers in page A2. In the
-    // simulated QSFP, page A2 is empty. So all expected values come from page A0.
+    // A QSFP has all its data in page A0. In the simulated QSFP, page A2 is empty.
     port(DIREZOV_G6).changeSetting("transceiver", "qsfp");
     ASSERT_EQ(read(port(DIREZOV_G6)), RM_STATUS_OK);
     EXPECT_EQ(formatSummary(summary),
@@ -204,10 +202,8 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
     const CommaLocale locale;  // numbers must not depend on the locale
     const sim::Port& sli3Port = port(PELLIX);
 
-    // runDebugCommand() returns the text that a debug command has printed. The default command, SECRET_DUMP, prints the
-    // data of one `kind`. `id` is the number of a region or an address, and `words` is the number of 32-bit words.
-    //
-    // Print the data of the transceiver.
+    // runDebugCommand() returns the text that a debug command has printed. `id` is the number of a region or an
+    // address, and `words` is the number of 32-bit words.
     EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_TRANSCEIVER}),
                 AllOf(HasSubstr("\n Wavelength:    850 nm\n Temperature:    41.00 C\n"),
                       HasSubstr("\n VendorOui:     02-d0-f0\n")));

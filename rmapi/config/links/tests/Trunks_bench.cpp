@@ -1,5 +1,4 @@
-// Measures how long it takes to read the information about a trunk, if each command to an adapter takes 1 ms. Compare a
-// host with 256 ports and a host with few ports:
+// Measures how long it takes to read a trunk. Compare a host with 256 ports and a host with few ports:
 //
 //     simhost --scenario 256_trunk_ports.scn -- rmapi_config_links_bench
 //     simhost --scenario trunks.scn -- rmapi_config_links_bench

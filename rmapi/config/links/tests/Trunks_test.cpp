@@ -24,8 +24,8 @@ constexpr bool POWER_OFF = true;  // an argument of sim::reboot()
 // A value of the setting "port-names": the numbers that the adapter reports for its four links. The default is "0123".
 constexpr char REVERSED_LINKS[] = "3210";
 
-// Does nothing. A sweep repeats an operation, and lets a different call fail each time (see Sweep.h). Before each
-// repetition, it calls this function and not its default preparation, which would undo all changes of the adapters.
+// Replaces the default preparation of a sweep (see Sweep.h), which would undo all changes of the adapters before each
+// repetition.
 void keepAdapters() {}
 
 class Trunks : public StartedAdapterTest {
@@ -35,8 +35,8 @@ protected:
         ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(port), mode), RM_STATUS_OK);
         sim::reboot(!POWER_OFF);
     }
-    // Returns the information about the trunks of an adapter as a text, or the status code of a failed read. For
-    // example, "port 0: 32--" means that port 0 uses the links 3 and 2, and no other links.
+    // Describes the trunks of an adapter, or returns the status code of a failed read. For example, "port 0: 32--"
+    // means that port 0 uses the links 3 and 2.
     static std::string describeTrunks(HBA_NAME host, HBA_NAME port)
     {
         constexpr uint8_t NO_LINK = 0xFF;
@@ -115,10 +115,8 @@ protected:
 
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
-    // The adapter has two ports and four links. It starts to use a new mode when it is reset.
-    //
-    // In the expected texts, a line such as "trunk of links 01" always counts the links from 0. But a line such as
-    // "port 0: 32--" contains the numbers that are printed on the adapter. These numbers are in reverse order here.
+    // A line such as "trunk of links 01" counts the links from 0. A line such as "port 0: 32--" contains the numbers
+    // that are printed on the adapter, here in reverse order.
     first.changeSetting("port-names", REVERSED_LINKS);
     second.changeSetting("port-names", REVERSED_LINKS);
     const std::string noTrunks =
@@ -188,9 +186,8 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
 
 TEST_F(Trunks, InvalidCombinationOfLinksIsError)
 {
-    // The setting "links" is the number of links that the adapter has. If the adapter has only three of its four links,
-    // the trunk of the second port has lost one of its two links. So the trunks cannot be read, and describeTrunks()
-    // returns the status code.
+    // Without the fourth link, the trunk of the second port has only one link. So the trunks cannot be read, and
+    // describeTrunks() returns the status code.
     setTrunkModeAndReboot(first, TRUNK_TWO_LINKS);
     second.changeSetting("links", "3");
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR));
@@ -217,9 +214,8 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
             },
     });
 
-    // Read the trunks, and let a different call fail each time. describeTrunks() must return the right text, or the
-    // status code of the failure. The adapter numbers its links from 3 to 0 here. So the test notices if the library
-    // reports the default numbers 0 to 3 after a failure.
+    // Read the trunks, and let a different call fail each time. The reversed link numbers show whether the library
+    // wrongly reports its default numbers after a failure.
     sim::reboot(!POWER_OFF);
     first.changeSetting("port-names", REVERSED_LINKS);
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
@@ -297,8 +293,8 @@ TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
     const HBA_NAME name = wwpnOf(first);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
 
-    // Set the parameter of the first port. A call for the second port finds this value, but a call for the first port
-    // does not: the function does not check the port for which it is called.
+    // A call for the second port finds the value of the first port. A call for the first port does not, because the
+    // function only checks the other ports.
     constexpr uint32_t TEMPORARILY = 0;
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "log-verbose=1", TEMPORARILY), RM_STATUS_OK);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
@@ -326,9 +322,8 @@ TEST_F(RemoteTrunks, TransceiverFlashPartAndTrunksCanBeRead)
     EXPECT_EQ(RRM_GetFlashPart(agent.host(), REMOTE_PORT, &part), RM_STATUS_OK);
     EXPECT_EQ(part, localPart);
 
-    // A trunk can be set up on the remote host. The reply has only one byte for the status, so
-    // RM_STATUS_ERROR_TRUNKING_SAME_MODE (870) becomes RM_STATUS_ERROR. After the reset, all links belong to port 0,
-    // which numbers them from 3 to 0. Port 1 has no links, and its numbers have no meaning.
+    // The reply has only one byte for the status, so RM_STATUS_ERROR_TRUNKING_SAME_MODE (870) becomes RM_STATUS_ERROR.
+    // After the reset, all links belong to port 0. The numbers of port 1 have no meaning.
     ASSERT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_OK);
     EXPECT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_ERROR);
     ASSERT_EQ(RM_ResetHBA(agent.host(), REMOTE_PORT), RM_STATUS_OK);
@@ -348,8 +343,8 @@ TEST_F(RemoteTrunks, TransceiverFlashPartAndTrunksCanBeRead)
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData, LANES_SIZE - 1), RM_STATUS_ERROR)
         << "the buffer is too small";
 
-    // The agent reports 1000 trunks and 1000 lanes more than it sends. The library rejects the reply with the trunks.
-    // In the reply with the lanes, the library counts only the lanes that the reply contains.
+    // The agent reports 1000 trunks and 1000 lanes more than it sends. The library rejects the first reply. In the
+    // second reply, it counts only the lanes that it has received.
     agent.sendOrder("surplus 1000");
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData), RM_STATUS_OK);
@@ -389,12 +384,11 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         << "the buffer is too small for one transceiver";
     EXPECT_EQ(laneData.lanes[0].version, 0u);
 
-    // The next replies contain the information about the trunks. An older agent sends no link map, or a map of zeros.
-    // In both cases, the library reports the link numbers 0 to 3 for each port. describeTrunks() prints the numbers of
-    // two ports, even if the adapter has only one.
+    // An older agent sends no link map, or a map of zeros. Then the library reports the link numbers 0 to 3 for each
+    // port.
     //
     // These replies begin with the longer header of revision 3, which formatOrderToReplyWithPayload() does not support.
-    // After the header follow two words and the information. All parts are in hexadecimal digits.
+    // All parts are in hexadecimal digits.
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
     const std::string revision = "03000000", service = "0a102400", accepted = "80024000";
     const std::string header = revision + service + accepted + formatHex(std::string(REST_OF_HEADER, 0));

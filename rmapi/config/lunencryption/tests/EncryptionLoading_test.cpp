@@ -1,6 +1,5 @@
 // CTest runs this file on a simulated host: --scenario none
-// Tests how the library for LUN encryption is loaded. A library remains loaded until its process ends, so each case
-// runs in a new process.
+// Tests how the library for LUN encryption is loaded. A library remains loaded, so each case runs in a new process.
 #include <gtest/gtest.h>
 
 #include "RmEncryption.h"

@@ -8,8 +8,8 @@
 
 namespace {
 
-// Status codes of the encryption library, which are negative. If a call is refused because an earlier call has failed,
-// it returns the code of the earlier call, converted to the unsigned type RM_STATUS.
+// Status codes of the encryption library. If a call is refused after a failure, it returns the negative code of this
+// failure as the unsigned type RM_STATUS.
 constexpr int32_t LIBRARY_NO_SUCH_OBJECT = -10001, LIBRARY_MORE_DATA = -10017;
 
 // These arguments have no effect: all calls go to the encryption library on this host.
@@ -51,7 +51,6 @@ struct LunInfo {
 
 TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 {
-    // Each adapter has a setting of its own for software encryption. The list has more entries than there are adapters.
     // setCount() stores the capacity of the list in `count`. The call replaces it by the number of adapters.
     constexpr int DISABLE = 0, ENABLE = 1;
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", ENABLE), RM_STATUS_OK);
@@ -75,8 +74,8 @@ TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 
 TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
 {
-    // The first LUN is provisioned by its name, and then associated with the text "vault". The second call of
-    // RM_AssociateELun() has no name of a LUN. So the simulated library provisions a new LUN, and calls it "logs".
+    // The second call of RM_AssociateELun() has no name of a LUN. So the simulated library provisions a new LUN, and
+    // calls it "logs".
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "data"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "data", "vault"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "", "logs"), RM_STATUS_OK);
@@ -91,8 +90,8 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
     EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "data", tooSmall.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(tooSmall.get()->count, 2u);
 
-    // The second buffer is large enough. The simulated library reports two parts of the LUN "data", "dataa" and
-    // "datab". It fills each byte of a number with the lowest 8 bits of its offset in the record.
+    // The simulated library reports two parts of the LUN "data", "dataa" and "datab". It fills each byte of a number
+    // with its offset in the record.
     LunInfo info(3);
     ASSERT_EQ(RM_GetELunInformation(HOST, PORT, "data", info.get()), RM_STATUS_OK);
     EXPECT_EQ(info.get()->count, 2u);
@@ -129,9 +128,8 @@ TEST_F(Encryption, MigrationsCanBeControlled)
     ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, nullptr, setCount(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 2);
 
-    // With a name, only this migration is listed. The simulated library fills the values after the name with different
-    // bytes, except for the state of the migration. The bytes 8c to 8f are missing in the expected text, because they
-    // are in a field that RM_ELunMigration does not contain.
+    // With a name, only this migration is listed. The simulated library fills the values with different bytes.
+    // RM_ELunMigration does not contain the field with the bytes 8c to 8f.
     ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, "b", setCount(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 1);
     EXPECT_STREQ(migrations[0].name, "b");
@@ -149,12 +147,11 @@ TEST_F(Encryption, MigrationsCanBeControlled)
 
 TEST_F(Encryption, CryptoModesAreConverted)
 {
-    // The encryption library has large codes for its modes. Callers use the numbers 0 to 12 instead. When a mode is
-    // read, the highest 8 bits of its code are ignored. So some modes are reported as another mode.
+    // Callers use the numbers 0 to 12 for the codes of the encryption library. When a mode is read, the highest 8 bits
+    // of its code are ignored.
     //
-    // The simulated library supports three modes: mode 1, a mode for which callers have no number, and mode 12. Because
-    // the second mode has no number, modes[1] does not change. The code of mode 12 (0x2010140) differs from that of
-    // mode 8 (0x10140) only in the highest bits, so mode 8 is reported.
+    // The simulated library supports mode 1, a mode without a number, and mode 12. The second mode leaves modes[1]
+    // unchanged. Mode 12 (0x2010140) is read as mode 8 (0x10140).
     constexpr int32_t UNCHANGED = -1;
     int32_t modes[3] = {UNCHANGED, UNCHANGED, UNCHANGED};
     ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, setCount(3), modes), RM_STATUS_OK);
@@ -220,8 +217,8 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
 
 TEST_F(Encryption, OnlyListsCanBeReadAfterAListWasTooLong)
 {
-    // The library has two adapters, but the list has space for only one. The caller must now repeat the call with a
-    // larger list. Until this call succeeds, all functions that do not return a list fail, too.
+    // The library has two adapters, but the list has space for only one. Until the whole list has been read, all
+    // functions that return no list fail.
     RM_EAdapter adapters[2];
     EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCount(1), adapters), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(int32_t(RM_ProvisionELun(HOST, PORT, "data")), LIBRARY_MORE_DATA);

@@ -45,15 +45,13 @@ protected:
         std::function<StatusPair()> call;
         WwnPair expectedFlashNames;
         WwnPair expectedNextNames;  // the names that the port must use after the next reboot
-        // True if a command also fails when the library repeats it. The test then chooses only commands that read
-        // something. If a command that changes the adapter failed every time, the library could not bring the port back
-        // into service.
+        // True if a command also fails when the library repeats it. Then only reads fail: if all writes failed, the
+        // library could not bring the port back into service.
         bool isLastingFailure = false;
     };
 
-    // Repeats the change once for each command to the adapter, and lets this command fail. The names must be as
-    // expected if the change reports success. If it reports a failure, the test repeats the change. After that, the
-    // names must be as expected.
+    // Repeats the change, and lets a different command to the adapter fail each time. If the change reports a failure,
+    // it must succeed when it is repeated.
     void testWithEachCommandFailing(const Change& change)
     {
         writeNamesAndReloadDriver(change.hasVolatileNames);
@@ -79,8 +77,8 @@ protected:
     const WwnPair oldNames = convertNames(NON_VOLATILE);
 
 private:
-    // Returns the fault for a command. Reads of a region fail with an ambiguous result. An adapter returns this result
-    // if it does not have the region, but also if it cannot read the region at the moment.
+    // Returns the fault for a command. If a region cannot be read, the result is ambiguous, because it can also mean
+    // that the region does not exist.
     static sim::Fault createFault(const sim::Call& call)
     {
         constexpr int REGION_READ_FAILED = 5;
@@ -121,8 +119,7 @@ private:
 
 TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
 {
-    // Each change is repeated many times. Each time, another command to the adapter fails. If the change reports
-    // success, the names must be as expected. If it reports a failure, it must succeed when it is repeated.
+    // Each change is repeated many times. Each time, a different command to the adapter fails.
     //
     // A volatile change does not affect the names in flash, but the port must start with the new names.
     testWithEachCommandFailing({
@@ -145,9 +142,8 @@ TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
 // failure, it must succeed when it is repeated.
 TEST_P(NameFailures, RestoreSucceedsOrReportsFailure)
 {
-    // The port is using volatile names. The restore must also clear these names, so that the port starts with its
-    // non-volatile names. In the first round, one command fails. In the second round, the command also fails when the
-    // library repeats it.
+    // The restore must also clear the volatile names that the port is using. In the second round, a command also fails
+    // when the library repeats it.
     const auto restoreNonVolatileNames = [&] { return restoreNames(adapter, WWN_RESTORE_NON_VOLATILE); };
     for (const bool isLastingFailure : {false, true}) {
         SCOPED_TRACE(isLastingFailure ? "each repetition fails too" : "one command fails");
@@ -174,8 +170,8 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
 {
     writeNamesAndReloadDriver(WITH_VOLATILE_NAMES);
     runInNewProcess([&] {
-        // Only the first 8 bytes of each region can be read (the setting "claimed-length"). This is enough for the
-        // factory names, but not for the non-volatile names. So the factory names are reported, but nothing is written.
+        // Only the first 8 bytes of each region can be read. They contain the factory names, but not the non-volatile
+        // names. So nothing is written.
         adapter.changeSetting("claimed-length", "8");
         EXPECT_EQ(readNames(adapter, WWN_READ_NON_VOLATILE), NamesAndStatus(factoryNames, RM_WWN_STATUS_NOT_IN_USE));
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_ERROR);
@@ -209,9 +205,8 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
             adapter.changeSetting("flash-names", "none");
             sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
         } else {
-            // writeNames() gives the port non-volatile names, and volatile names if the row requires them. But the
-            // library cannot read the non-volatile names: they are in region 0, and this adapter reports that it has no
-            // region 0.
+            // writeNames() gives the port non-volatile names. But the library cannot read them, because the adapter
+            // reports that it has no region 0.
             adapter.changeSetting("missing-regions", "0");
             writeNames(row.hasVolatileNames);
         }
@@ -248,8 +243,8 @@ TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
         beginReplacingFirmwarePart(adapter->board, PART_KERNEL);
     }
 
-    // Each of these changes would restart the adapter. The first one sets volatile names. The others clear the volatile
-    // names, so that the port uses its new non-volatile names. So all changes are refused.
+    // Each of these changes would restart the adapter, because it sets or clears volatile names. So all changes are
+    // refused.
     runInNewProcessWithoutInit([&] {
         constexpr StatusPair REFUSED(RM_STATUS_ERROR_LIBKDL, RM_WWN_STATUS_NONE);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), REFUSED);
@@ -271,8 +266,8 @@ TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
 // An SLI-3 adapter restarts when its volatile names are cleared. So the library must only clear names that exist.
 TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
 {
-    // The adapter has no region 0, which usually contains the non-volatile names. The library must nevertheless notice
-    // that the port has no volatile names. To clear volatile names, it would send the command WRITE_VOLATILE.
+    // The non-volatile names are usually in region 0. Without this region, the library must nevertheless notice that
+    // the port has no volatile names.
     adapter.changeSetting("missing-regions", "0");
     sim::resetCallCounts();
     runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
@@ -306,10 +301,8 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
     EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
 }
 
-// A port starts with its volatile names, if it has any. So a change of the names in flash must clear the volatile
-// names. But the library cannot detect volatile names of an SLI-3 adapter if they are the same as the names in flash.
-// The port would then ignore all later changes of the names in flash. Therefore the library refuses such volatile
-// names.
+// An SLI-3 adapter must not get the same names in flash and as volatile names (see
+// CRizWWN::areForbiddenAsVolatileWwns()). Otherwise the port would ignore later changes of the names in flash.
 TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
 {
     // Set new names in flash, and then the same names as volatile names. Only the SLI-4 adapter accepts this.
@@ -328,8 +321,8 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
     EXPECT_EQ(getRunningNames(adapter), OTHER_NAMES);
 }
 
-// A process changes names. Another process undoes the change by a restore of the old names. The first process must
-// notice this, even if it cannot read the port, or has not read the result of its change.
+// Another process restores the old names after a change. The first process must notice this, even if it cannot read the
+// port, or has not read the result of its change.
 TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 {
     // The test runs for ports of two adapters (GetParam()). The second port belongs to the other adapter.
@@ -338,9 +331,8 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
     const struct {
         const char* title;
         Problem problem;
-        // True if the other process reads the pending names after it has restored the old names. The restore writes the
-        // old names to the data file as pending names. When they are read, the library finds that the port already uses
-        // them, and removes them from the file.
+        // True if the other process reads the pending names after the restore. This removes them from the data file,
+        // because the port already uses them.
         bool readsPendingNamesAfterRestore;
     } rows[] = {
         {"the first process has not read the result", RESULT_NOT_READ, true},

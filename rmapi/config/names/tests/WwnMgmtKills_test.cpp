@@ -60,10 +60,8 @@ private:
         const auto [pendingNames, status] = readNames(adapter, WWN_READ_PENDING);
         const bool isVolatile = status == RM_WWN_STATUS_VOLATILE_AFTER_REBOOT;
 
-        // If no change is reported, the port must keep its names after the reboot. If volatile names are reported, the
-        // port must use them after the reboot. If non-volatile names are reported, flash must contain them. But the
-        // port does not always use them after the reboot: if it still has old volatile names, it uses these until the
-        // adapter loses power.
+        // The port must use reported volatile names after the reboot. Reported non-volatile names must be in flash, but
+        // the port can still use old volatile names until the adapter loses power.
         if (status == RM_WWN_STATUS_NO_SUCH_NAMES)
             EXPECT_EQ(getNamesAfterReboot(adapter), getRunningNames(adapter));
         else
@@ -86,9 +84,8 @@ private:
 
 TEST_P(KilledChange, KeepsOldNamesAndReportsPendingNames)
 {
-    // Each change is repeated several times. Each time, the process is killed at another command that writes names.
-    // Then a new process must report the names that the port will use after the reboot, and must be able to restore the
-    // old names.
+    // Each change is repeated, and the process is killed each time at a different command that writes names. A new
+    // process must then report the pending names, and restore the old names.
     const auto setNewNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE); };
     const auto setOtherNames = [&] { return changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE); };
     const auto setNewVolatileNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); };

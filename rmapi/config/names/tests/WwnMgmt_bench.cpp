@@ -1,5 +1,4 @@
-// Measures how long it takes to read names, if each command to an adapter takes 1 ms. Compare a host with 256 ports and
-// a host with two ports:
+// Measures how long it takes to read names on a host with 256 ports and on a host with two ports:
 //
 //     simhost --scenario 256_ports.scn -- rmapi_config_names_bench --benchmark_filter=firstRead
 //     simhost --scenario old_and_new.scn -- rmapi_config_names_bench
@@ -21,8 +20,8 @@ static bool readAndDropNames(const HBA_NAME& port, uint32_t kind)
     return RM_ReadWWN({}, port, kind, &wwpn, &wwnn, &status) == RM_STATUS_OK;
 }
 
-// Measures how long a new process needs to read the names of the last port. The process calls `before` first, which is
-// not measured. With the last port, the result also shows whether the library reads all other ports before this port.
+// Measures how long a new process needs to read the names of the last port, without the call of `before`. The result
+// also shows whether the library reads all other ports first.
 static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (*before)())
 {
     const int portCount = initializeLocalAdapters();

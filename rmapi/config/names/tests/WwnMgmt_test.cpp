@@ -44,9 +44,9 @@ protected:
 
 TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
 {
-    // A process keeps the names that it has read. So each step runs in a new process.
+    // Each step runs in a new process, because a process keeps the names that it has read.
     //
-    // The port of a newer adapter supports volatile names, the port of the oldest adapter does not.
+    // The oldest adapter does not support volatile names.
     runInNewProcess([&] {
         constexpr uint32_t NON_VOLATILE_ONLY = WWN_CAN_CHANGE | WWN_NEEDS_REBOOT;
         uint32_t capability = 0;
@@ -127,8 +127,8 @@ TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
     const sim::NvParameters nonVolatile = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
     sim::writeNvParametersToFlash(firstPort, nonVolatile);
 
-    // In an outage, four commands fail in succession: the library reads the names once, and then tries three times to
-    // find out why this has failed. In each round, the outage begins one read of the flash later.
+    // Four commands fail in succession: the library reads the names once, and then tries three times to find out why
+    // this has failed. Each round begins the outage one read later.
     constexpr uint32_t FAILING_COMMANDS = 4, ROUNDS = 6;
     for (uint32_t readsBeforeOutage = 0; readsBeforeOutage < ROUNDS; ++readsBeforeOutage) {
         SCOPED_TRACE(testing::Message() << readsBeforeOutage << " reads of the flash succeed before the outage");
@@ -280,9 +280,8 @@ TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
         firstPortIsChanged.send();
     });
 
-    // The first request of the new process fails, but it makes this process read the names of all ports. Then
-    // `otherProcess` changes the first port. The new process must notice that the names that it has read are out of
-    // date.
+    // The first request fails, but it makes the new process read the names of all ports. Then `otherProcess` changes
+    // the first port, which the new process must notice.
     runInNewProcessWithoutInit([&] {
         EXPECT_EQ(changeNames(secondPort, {}, WWN_CHANGE_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE));
@@ -329,8 +328,7 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
 }
 
 // An SLI-3 adapter must not get the same names in flash and as volatile names (see
-// CRizWWN::areForbiddenAsVolatileWwns). This also holds if two processes set these names at the same time: one process
-// in flash, and the other as volatile names.
+// CRizWWN::areForbiddenAsVolatileWwns), even if two processes set them at the same time.
 TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 {
     constexpr int READ_FLASH = 0x17;  // mailbox command
@@ -343,12 +341,11 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     const uint32_t commandsForReading = countCommands(sli3Port, READ_FLASH);
 
     // The processes take these steps:
-    // 1. The late process reads the port, and then waits for the signal earlyProcessIsStopped.
+    // 1. The late process reads the port, and then waits.
     // 2. The early process reads the port, too. So 2 * commandsForReading commands have been sent.
-    // 3. The early process sends one more command, immediately before it writes its names to the data file, which
-    //    reserves them. The test stops the process at this command.
-    // 4. The late process requests its change, which passes all checks, because the names are not reserved yet.
-    // 5. The early process continues, and reserves the names. Now the late process must notice this.
+    // 3. The test stops the early process at its next command, before it reserves its names in the data file.
+    // 4. The late process requests its change, which passes all checks.
+    // 5. The early process reserves the names. Now the late process must notice this.
     sim::HeldCall callBeforeReservation(
         {.board = sli3Port->board, .command = READ_FLASH, .skip = 2 * commandsForReading});
     const ProcessSignal lateProcessHasReadPort, earlyProcessIsStopped, lateProcessHasPassedChecks;
@@ -375,7 +372,6 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 
 TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
 {
-    // Each change runs in a new process, because a process keeps the names that it has read. A change of the kind
     // WWN_CHANGE_NON_VOLATILE fails if another port has the same WWPN. UNCHECKED_NON_VOLATILE skips this check.
     //
     // A process is killed after it has written the names to the data file, and before it writes them to the adapter.
@@ -399,8 +395,8 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
         [&] { EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
 }
 
-// A port can have new names in flash, and also new volatile names. The library then reports only the volatile names as
-// pending. But the WWPN in flash also belongs to the port. So no other port must get the same WWPN.
+// A port can have new names in flash, and also new volatile names. The library reports only the volatile names as
+// pending. But no other port must get the WWPN in flash.
 TEST_F(PortNames, FindsNamesInFlashAndVolatileNames)
 {
     // Give NEW_NAMES to the first port in flash, and then OTHER_NAMES as volatile names. The second port cannot get the
@@ -502,8 +498,8 @@ TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
     });
 }
 
-// A caller changes names, and reads the result later. If another process has changed the names in the meantime, the
-// change is made again. In all cases, the caller's names are on the adapter when the caller receives the result.
+// If another process has replaced the new names, the library makes the change again. When the caller receives the
+// result, its names must be on the adapter.
 TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
 {
     // The changes are UNCHECKED: to save time, the library does not check whether another port has the same names.
@@ -570,9 +566,8 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
     }
 }
 
-// Two processes give different names to the same port. If the other process has replaced the names, the library repeats
-// the change, but only once. So both processes must receive a result in the end, although the names are replaced each
-// time.
+// The library repeats a change if another process has replaced the names, but only once. So two processes that set
+// different names must both receive a result in the end.
 TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
 {
     constexpr int MAX_CALLS = 20;
@@ -694,8 +689,8 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
 // users can write.
 TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
 {
-    // If the file belongs to root, the library uses the names in the file. This file says that the port had OTHER_NAMES
-    // before the change. Until the reboot, these are still reported as the non-volatile names.
+    // If the file belongs to root, the library uses its names. Until the reboot, OTHER_NAMES from this file are
+    // reported as the non-volatile names.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     std::string file = readFile(dataFile());

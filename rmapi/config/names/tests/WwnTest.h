@@ -1,5 +1,4 @@
-// The fixture for tests of CRizWWNMgmt. A process has only one CRizWWNMgmt, which keeps what it has read. So these
-// tests run each step in a new process, as if a program had just started the library.
+// The fixture for tests of CRizWWNMgmt. Each step runs in a new process, because a process keeps what it has read.
 #pragma once
 
 #include <filesystem>

@@ -78,11 +78,8 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
     Bytes expectedObject(44, 0xEE);
     writeConfigAndResetCallCounts(expectedObject);
 
-    // Each row describes one request, and the bytes that the request changes. The values of CGN-MODE mean:
-    // - 0: congestion management is off.
-    // - 1: the adapter responds to congestion.
-    // - 2 to 4: the driver responds too. The byte ACR contains the value minus 2.
-    // - 5: congestion is only monitored.
+    // Each row describes one request, and the bytes that this request changes. RM_SetFwParam() explains the values of
+    // CGN-MODE.
     struct ByteChange {
         size_t offset;
         uint8_t newValue;

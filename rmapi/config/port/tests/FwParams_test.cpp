@@ -216,9 +216,8 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
     const sim::Port& adapter = port(DIREZOV_G6);
     listParams(adapter);
 
-    // One command reads the object that contains all congestion parameters. The other parameters are not affected. For
-    // a parameter that cannot be read, formatList() returns the status code in place of the value. Here, the code is
-    // RM_STATUS_ERROR (1).
+    // One command reads all congestion parameters, and the other parameters are not affected. If a parameter cannot be
+    // read, formatList() returns its status code in place of the value.
     sim::injectFault({.board = adapter->board,
                       .command = READ_OBJECT,
                       .times = ALL_CALLS,

@@ -16,9 +16,8 @@ protected:
 
 TEST_F(NicSettings, FailWithoutManagementService)
 {
-    // The library reads and writes all these settings through the management service of the converged adapters. This
-    // service does not run on this host. So the library finds no function with the given address, and several calls
-    // report the address as wrong (RM_STATUS_ERROR_ILLEGAL_MAC).
+    // The management service of the converged adapters does not run on this host. So the library finds no function with
+    // the given address.
     RM_NicQoS qos{.version = 1, .kind = 1, .MaxBitsPerSecond = 100};
     EXPECT_EQ(CRM_NIC_SetBootEnabled(fcoeFunction, ENABLE), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(fcoeFunction, ENABLE, "PXE"), RM_STATUS_ERROR_ILLEGAL_MAC);

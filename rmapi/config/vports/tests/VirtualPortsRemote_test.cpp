@@ -33,8 +33,8 @@ protected:
     }
     std::string getLastPayload() const { return agent.receivedRequests().back().substr(HEADER_SIZE); }
 
-    // Returns one text for each request for the list of virtual machines. For example, "6 from 34, paged" requests at
-    // most 6 entries, beginning with entry 34, of a list that is sent in pages.
+    // Describes the requests for the list of virtual machines. "6 from 34, paged" means at most 6 entries, beginning
+    // with entry 34, of a list with pages.
     std::vector<std::string> describeListRequests() const
     {
         constexpr size_t CAPACITY_OFFSET = HEADER_SIZE + 16, INDEX_OFFSET = HEADER_SIZE + 540;
@@ -101,9 +101,8 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
               "00000000"            // reserved
               "8877665544332211");  // driverValue2, little-endian, because agents do not convert it
 
-    // Read the attributes of the virtual port. The simulated driver fills the fields with the bytes 0x11, 0x12, 0x13
-    // and so on. So the test fails if two fields are confused. The first three bytes are in driverBytes, and fcId
-    // follows.
+    // The simulated driver fills the fields with the bytes 0x11, 0x12, 0x13 and so on. So the test fails if two fields
+    // are confused. driverBytes contains the first three bytes.
     RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), RM_STATUS_OK);
     EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
@@ -192,13 +191,11 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
 
 TEST_F(VirtualMachines, AreListedInPages)
 {
-    // The remote host has 40 virtual machines (MACHINE_COUNT). One reply can contain 17 of them (PAGE_SIZE). The text
-    // "6 from 34, paged" means a request for at most 6 machines, beginning with number 34. "paged" is a flag: the agent
-    // can send the list in several replies. The library sets this flag if the list of the caller is larger than one
-    // reply.
+    // The remote host has 40 virtual machines (MACHINE_COUNT), and one reply can contain 17 of them (PAGE_SIZE). With
+    // the flag "paged", the agent can send the list in several replies. The library sets this flag if the caller's list
+    // is larger than one reply.
     //
-    // If the list of the caller is too small for all machines, the agent refuses the first request, and there is no
-    // second one.
+    // If the caller's list is too small for all machines, the agent refuses the first request.
     const struct {
         uint32_t capacity;
         RM_STATUS expectedStatus;
@@ -233,8 +230,8 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
 {
     // In a reply that contains only a part of the list (a page), the count is increased by the constant PAGED.
     //
-    // The library requests pages only if the capacity is larger than one page. If the first page is invalid, the caller
-    // receives the count 0. With a smaller capacity, an invalid reply does not change the caller's count.
+    // The library requests pages only if the capacity is larger than one page. If the first page is then invalid, the
+    // caller receives the count 0.
     const struct {
         const char* title;  // what the reply of the agent contains
         std::string order;  // makes the agent send this reply
@@ -293,7 +290,7 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
          .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
          .expectedCount = 0},
         // Each reply contains the first entry again. The library stops when it has received as many entries as the
-        // capacity. But all of them are the same entry, so the list has only one.
+        // capacity.
         {.title = "always the first entry",
          .order = createReplyOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 0}),
          .capacity = 20,
@@ -331,8 +328,7 @@ TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
     EXPECT_STREQ(hypervisor.texts[2], L"7.0");
     EXPECT_EQ(hypervisor.number, MACHINE_COUNT);
 
-    // Read the description of one virtual machine. It also contains the description of the hypervisor (info.host). For
-    // the machine "vmN", the test agent reports the number 100 + N, and a memory of 1024 * (N + 1).
+    // For the virtual machine "vmN", the test agent reports the number 100 + N, and a memory of 1024 * (N + 1).
     RM_VM_INFO info;
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), RM_STATUS_OK);
     constexpr uint32_t RUNNING = 5;

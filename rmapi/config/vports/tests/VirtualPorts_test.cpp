@@ -130,8 +130,8 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
 
 TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
 {
-    // The port finds two targets with two LUNs each, and two addresses of the fabric. In this test, the driver does not
-    // report the flag "not a target" for the addresses of the fabric. So the library must recognise these addresses.
+    // The port finds two targets with two LUNs each, and two addresses of the fabric. The driver does not report the
+    // flag "not a target" for these addresses.
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     const sim::Target secondTarget = sim::targets(adapter)[1];
     adapter.changeSetting("fabric-address-flags", "0");
@@ -170,9 +170,8 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 {
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     ASSERT_EQ(createPort(2), RM_STATUS_OK);
-    // Each call to the driver library fills the list, and then returns KDL_OK instead of KDL_MORE_DATA. If the fault
-    // had neither a result nor a status other than 0, it would not replace the result of the call (see
-    // sim::Fault::callTakesEffect).
+    // Each call fills the list, but returns KDL_OK instead of KDL_MORE_DATA. The fault replaces the result only if it
+    // has a status (see sim::Fault::callTakesEffect).
     constexpr uint32_t ANY_STATUS = 1;
     sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = ANY_STATUS, .callTakesEffect = true});
     ListBuffer<RM_VPORT_LIST> ports(1);
@@ -183,8 +182,8 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 
 TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreatedOrRemoved)
 {
-    // In the first row, the port meets no requirement. In each following row, it also meets the requirement of the row
-    // before. The status must name the most important requirement that is not met.
+    // Each row meets one requirement more than the row before. The status must name the most important requirement that
+    // is not met.
     const struct {
         uint32_t mostImportantMissing;
         RM_STATUS expectedStatus;
@@ -252,9 +251,8 @@ TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 
 TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 {
-    // The library reads the state of a new virtual port once per second, until the port has logged in or the time limit
-    // is over. This limit is one second longer than the driver parameter "nodev-tmo". So the library reads the state at
-    // most four times. createPort() stores the last state in `record`.
+    // The library reads the state of a new virtual port once per second. It gives up after one second more than the
+    // driver parameter "nodev-tmo", which means at most four reads. createPort() stores the last state in `record`.
     constexpr uint32_t TEMPORARILY = 0;
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=3", TEMPORARILY), RM_STATUS_OK);
 
@@ -310,8 +308,8 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 
 TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
 {
-    // The library waits until a new virtual port has logged in to the fabric. Here, the login finishes after the
-    // library has read the state of the virtual port twice. This is well within the time limit.
+    // The login of a new virtual port finishes after the library has read its state twice. This is well within the time
+    // limit.
     constexpr uint32_t TEMPORARILY = 0;
     constexpr char INITIALIZING[] = "7";
     constexpr uint8_t ONLINE = 1;
@@ -340,8 +338,8 @@ TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
         sim::removeFault(lastingFault);
     }
 
-    // The time limit is one second longer than "nodev-tmo". So with the value 1, the library reads the state only
-    // twice, once per second. It must not count a failed read as one of these two reads.
+    // With the value 1, the library reads the state only twice. It must not count a failed read as one of these two
+    // reads.
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", TEMPORARILY), RM_STATUS_OK);
     sim::injectFault({.call = "KDL_VPGetAttrib", .result = KDL_FAILED});
     EXPECT_EQ(createPort(++last), RM_STATUS_OK);
@@ -351,8 +349,8 @@ TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
 {
     const auto countPorts = [&] { return listVirtualPorts(LOCAL_HOST, name).size(); };
 
-    // Create a virtual port many times, and then remove one many times. Each time, a different call to the driver
-    // fails. A new virtual port must exist if its creation reports success, and must not exist after a failure.
+    // Create a virtual port many times, and let a different call to the driver fail each time. The virtual port must
+    // exist only if its creation reports success.
     sim::testWithEachCallFailing({
         .operation = [&] { return createPort(1); },
         .check =
@@ -415,10 +413,8 @@ TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
 
 TEST_P(GeneratedNames, NeedTheCounterAndTheSemaphoreOfThePort)
 {
-    // The adapter stores a counter, which is the number of the next generated name, in a region of its flash.
-    //
-    // One read of the counter fails. The adapter returns the same result as for an empty region. The library must read
-    // the counter again, and must not initialise it: it must still be 2, because one port was created.
+    // The counter is the number of the next generated name. After a failed read, the adapter returns the same result as
+    // for an empty region. The library must read the counter again, and must not initialise it.
     constexpr int NO_CONTENT = 5;
     ASSERT_EQ(createPort(), RM_STATUS_OK);
     sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = NO_CONTENT});
@@ -443,9 +439,8 @@ TEST_P(GeneratedNames, NeedTheCounterAndTheSemaphoreOfThePort)
 // fails.
 TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
 {
-    // The test creates a port with generated names many times. Each time, a different call to the driver fails. Before
-    // that, the test gives the first generated name to another port. This does not change the counter, so the library
-    // generates the same name again.
+    // Before each attempt to create a port, another port receives the first generated name. This does not change the
+    // counter, so the library generates the same name again.
     const auto prepare = [&] {
         simulatedAdapters().restoreInitialState();
         createPortWithWwpn(generatedWwpn(1));
@@ -481,9 +476,8 @@ TEST_P(GeneratedNames, PortIsRemovedIfCounterCannotBeIncremented)
         EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), isCreated ? Names{generatedWwpn(1)} : Names{});
         EXPECT_EQ(readNextIndex(), isCreated ? 2 : 1);
     };
-    // In each round, an outage begins at a different call, and six calls fail in succession. The library tries four
-    // times to write the counter. So an outage can be long enough that the first attempts to remove the new port fail,
-    // too.
+    // In each round, six calls fail in succession. The library tries four times to write the counter. So the first
+    // attempts to remove the new port can fail, too.
     constexpr uint32_t FAILING_CALLS = 6;
     sim::AdapterCalls outages(sim::AdapterCalls::createOutage(FAILING_CALLS));
     sim::testWithEachCallFailing({

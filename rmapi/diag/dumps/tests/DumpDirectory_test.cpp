@@ -19,8 +19,8 @@ using testing::ElementsAre;
 // the id is "S1".
 class DumpDirectory : public StartedAdapterTest, public DumpFiles {
 protected:
-    // The device ids of the adapters in these tests. The id in the name of a dump file is the serial number of a newer
-    // adapter, or the WWPN of an older adapter's port.
+    // The id in the name of a dump file is the serial number of a newer adapter, or the WWPN of an older adapter's
+    // port.
     static constexpr uint16_t NEWER_ADAPTER = ZEVUDE, OTHER_NEWER_ADAPTER = DIREZOV_G5, OLDER_ADAPTER = PELLIX;
 
     // Creates empty files. The first file is the oldest. If a name begins with '!', the function removes this character
@@ -55,8 +55,8 @@ protected:
 
 TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
 {
-    // The preferences limit the number of dumps with the same id. Before each new dump, the oldest files are removed,
-    // so that the new dump does not exceed the limit. If three files are allowed, two old files can stay.
+    // Before each new dump, the oldest files with the same id are removed. If three files are allowed, two old files
+    // can stay.
     const Names threeFiles = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
     // The library never creates a name that contains ".txt" twice. So it ignores the file h.txt_S1_1.txt.
     const Names filesOfOtherIdsOrKinds = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
@@ -142,8 +142,8 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
         EXPECT_EQ(listDumpFiles(), expectedFiles);
     }
 
-    // The setting allows 600 dumps, but values above 500 are not valid. So the default of 10 dumps is used. Nine of the
-    // twelve files stay, and the next dump will be the tenth.
+    // Values above 500 are not valid, so the default of 10 dumps is used. Nine old files stay, because the next dump
+    // will be the tenth.
     clearDumps();
     for (int i = 0; i < 12; ++i)
         writeDumpFile("h_S1_" + std::to_string(i) + ".bin");
@@ -164,8 +164,8 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
                    fcoe = wwpnOf(port(BRONDEL_FCOE));
     const std::string serial = port(NEWER_ADAPTER)->serialNumber, wwpn = formatPortDumpId(older);
     createFiles({
-        // The newer adapter has five files: two dumps, a firmware log, a text about a temperature event, and a
-        // read-only dump ("!"). The text has the WWPN in its name, and the other files have the serial number.
+        // The five files of the newer adapter: only the text about a temperature event has the WWPN in its name. The
+        // character '!' makes a file read-only.
         "a_" + serial + "_1.txt",
         "b_" + serial + "_1.bin",
         serial + "_fwlog_1.txt",
@@ -261,8 +261,8 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
 
 TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
 {
-    // Another user wants to make the library overwrite a file ("victim"). For that, this user has created links to the
-    // file. The links have the names that dumps of the next minute would have.
+    // Another user tries to make the library overwrite the file "victim", by links with the names that dumps of the
+    // next minute would have.
     constexpr int SECONDS = 60;
     constexpr bool IS_TEXT_ONLY = false;
     std::ofstream("/tmp/victim") << "precious";
@@ -311,9 +311,8 @@ TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
     std::filesystem::create_symlink("/tmp/elsewhere", DUMP_PATH_DEFAULT);
     ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, OTHER_USER, OTHER_USER), 0);
 
-    // The library must not follow the link. So it neither deletes nor reads the file, and creates no dump. Deleting
-    // still returns RM_STATUS_OK, as it always does if there is nothing to delete. At the end, listDumpFiles() follows
-    // the link, and finds the unchanged file.
+    // The library must not follow the link. Deleting still returns RM_STATUS_OK, as it always does if there is nothing
+    // to delete. listDumpFiles() follows the link, and finds the unchanged file.
     uint32_t buffer = 0, length = 0, size = 0;
     EXPECT_EQ(Dump_DeleteDumpFilesUnix("S1", DUMP_TEXT), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(OTHER_NEWER_ADAPTER))), RM_STATUS_ERROR_CREATE_DUMP);

@@ -1,5 +1,4 @@
-// Measures how long it takes to remove old dump files before a new dump. By default, ten dumps are allowed. So all old
-// files except nine must be removed, and the new dump becomes the tenth. Run this benchmark on a simulated host:
+// Measures how long it takes to remove old dump files before a new dump. Run this benchmark on a simulated host:
 //
 //     simhost -- rmapi_diag_dumps_bench
 #include <benchmark/benchmark.h>

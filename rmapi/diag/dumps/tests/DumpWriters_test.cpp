@@ -38,9 +38,8 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
               "H: L\n\n0000: 30 31 32 33 34 35 36 37 38 39 20 80 7e 21 61 62 0123456789..~!ab\n0010: 5a" +
                   std::string(46, ' ') + "Z\n\n");
 
-    // ---- The binary file consists of records. A record with a text consists of the byte 83, the id of the record,
-    // "HEADING: LABEL", the id again, the size of the text in three bytes, the text, and zeros up to the next multiple
-    // of four bytes.
+    // ---- A record with a text consists of the byte 83, the id of the record, "HEADING: LABEL", the id again, the size
+    // in three bytes, the text, and zeros up to the next multiple of four bytes.
     EXPECT_EQ(WRITTEN(Dump_WriteStringToDmpFile(file, "abc", SID_ADAPTER, "HBA Information", "Adapter Model")),
               "\x83\x91HBA Information: Adapter Model\0\x91\4\0\0abc\0\0\0\0"s);
 
@@ -51,22 +50,19 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
                                                     "H", "L", NO_SWAP)),
               "\x83\x09H: L\0\x09\4\2\0\1\0\0\0\2\0\0\0"s);
 
-    // A record with memory of the port begins with an entry of the adapter's dump table. Here, the bytes of this entry
-    // are 1 to 8. The record contains the type first (byte 4), then the size, and then the address (the last four
-    // bytes). The data follow.
+    // A record with memory of the port begins with the values of a table entry: the type (byte 4), the size (bytes 1 to
+    // 3), and the address (bytes 5 to 8).
     constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
     const std::string DATA = "\1\0\0\0"s;  // the first of the words
     // In the entry of a block, the bytes 1 to 3 are the size.
     EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\1\2\3\5\6\7\x08" + DATA);
-    // In the entry of an array, byte 3 is the size of an element, and the bytes 1 and 2 are the number of elements. The
-    // record contains the size of an element first.
+    // In the entry of an array, byte 3 is the size of an element, and the bytes 1 and 2 are the number of elements.
     EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\3\1\2\5\6\7\x08" + DATA);
 
-    // ---- The image file of a newer adapter consists of the byte F0 and a text, the word 8A, the size of the image,
-    // the image, and the word 82. The size is a multiple of four bytes, here 8. So zeros follow the five bytes of this
-    // image.
+    // ---- DumpObject.h describes the image file of a newer adapter. The size is a multiple of four bytes, so zeros
+    // follow the five bytes of this image.
     EXPECT_EQ(WRITTEN(Dump_BuildFFSBinFile("12345", 5, file, INITIATED_BY_USER)),
               "\xF0"
               "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0\x8A\0\0\0\x08\0\0\0"
@@ -82,10 +78,9 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 
 TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
 {
-    // Region 14 contains the product data (VPD) as a list of items. An item consists of a tag, a length of two bytes,
-    // and data. The tag 82 stands for the name. The tags 90 and 91 stand for keywords such as PN, each with a length
-    // and a value. The tag 78 ends the list. The keyword RV is only a checksum at the end of the tag 90, so the text
-    // does not contain it. WRITTEN(call) returns the text that the call writes to `file`.
+    // Region 14 contains the product data (VPD) as a list of items. The tag 82 stands for the name, the tags 90 and 91
+    // for keywords, and the tag 78 for the end of the list. The text does not contain the keyword RV, which is only a
+    // checksum.
     const std::string completeData = "\x82\4\0Card\x90\x0F\0PN\2abSN\1cRV\3xyz\x91\5\0V1\2\x01\xFE\x78\0\0"s;
     const struct {
         const char* description;
@@ -113,8 +108,7 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
                   "Config Region Data: Config Region 14: VPD\n " + row.expectedText + "\n\n");
     }
 
-    // The product data are cut off after each possible length. The function may print anything, but must not read
-    // beyond the end. The address sanitizer finds such a read, because the copy has no more bytes.
+    // The product data are cut off after each possible length. The address sanitizer finds a read beyond the end.
     for (uint32_t size = 1; size < completeData.size(); ++size) {
         const std::vector<char> truncatedData(completeData.begin(), completeData.begin() + size);
         WRITTEN(Dump_ConfigRegion_14_Decoded(file, "", truncatedData.data(), size));

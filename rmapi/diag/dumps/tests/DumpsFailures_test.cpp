@@ -69,8 +69,8 @@ protected:
     {
         EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
     }
-    // Fills a small file system: creates as many complete dumps of the adapter as allowed, and a file that uses all the
-    // remaining space. Returns the names of all these files. The oldest dump has the number 0.
+    // Fills a small file system with as many dumps as allowed, and a file that uses the remaining space. Returns the
+    // names of all these files. The oldest dump has the number 0.
     static Names fillWithOlderDumps(const std::string& id, const char* extensionOfData)
     {
         for (time_t number = 0; number < DEFAULT_RETENTION_COUNT; ++number)
@@ -125,11 +125,10 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
         });
     }
 
-    // The dump takes the adapter offline. After that, the adapter cannot be brought online, and also not be reset. The
-    // dump must report this.
+    // The dump takes the adapter offline, and can then neither bring it online nor reset it. The dump must report this.
     //
-    // KDL_SetDumpEnv() reads or changes the mode of the adapter. The dump uses two modes, and makes two calls for each:
-    // it reads the present mode, and then changes it. After that, it tries three times to bring the adapter online.
+    // The dump calls KDL_SetDumpEnv() twice for each of two modes: to read the present mode, and to change it. Then it
+    // tries three times to bring the adapter online.
     constexpr uint32_t CALLS_BEFORE_ONLINE = 4, ATTEMPTS_TO_GO_ONLINE = 3;
     const sim::Port& adapter = port(PELLIX_ADAPTER);
     sim::injectFault(
@@ -140,9 +139,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
 
 TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 {
-    // The driver can request a dump of an older adapter after a fault. After the dump, the driver restarts the adapter.
-    // For that, the dump must leave the adapter in the state WarmStart. If a driver call fails, the adapter may be
-    // online instead.
+    // After a dump for the driver, the adapter must be in the state WarmStart, from which the driver restarts it. After
+    // a failed driver call, it may be online instead.
     for (const uint16_t deviceId : {OLDER_ADAPTER, PELLIX_ADAPTER}) {
         sim::Port& adapter = port(deviceId);
         const bool isPellix = deviceId == PELLIX_ADAPTER;
@@ -194,8 +192,8 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
     constexpr size_t DUMP_SIZE = 4000;
     const sim::Port& adapter = port(NEWER_ADAPTER);
 
-    // The firmware has stored a dump on the adapter. The library saves it in a file, and then deletes it on the
-    // adapter. If one of these steps fails, the dump must still exist in at least one of the two places.
+    // The library saves the stored dump, and then deletes it on the adapter. If one of these steps fails, the dump must
+    // still exist in at least one place.
 
     // The simulated firmware fills its first dump with the byte 0xD5. In a complete file, the end mark (82) follows.
     const auto isComplete = [](const std::string& name) {
@@ -239,9 +237,8 @@ TEST_F(DumpFailures, SaveDumpOnlyOnceIfItCannotBeDeleted)
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_DUMP_FAILED);
     EXPECT_EQ(listExtensions(), ".txt");
 
-    // The adapter refuses to delete its stored dump. So after the library has saved this dump, the adapter still
-    // reports it like a new dump. The library must not save it again and again. So each operation creates only one
-    // image and one text.
+    // The adapter refuses to delete its stored dump, and still reports it like a new dump. The library must not save it
+    // again and again.
     crashFirmware(adapter, DUMP_SIZE);
     refuseToDeleteDumps();
     for (const auto operation : {generateDump, generateDriverDump}) {
@@ -274,8 +271,7 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         if (isNewer)
             crashFirmware(adapter, DUMP_SIZE);
 
-        // Several dumps fail: on request of a user, on request of the driver, and after an event of the driver. The
-        // failed dumps must not remove more than the oldest dump, and clients must not be notified of them.
+        // Failed dumps must not remove more than the oldest dump, and clients must not be notified of them.
         Client client(adapter);
         for (int i = 0; i < ATTEMPTS; ++i) {
             EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_WRITING_FILE);
@@ -293,9 +289,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         // Another file fills the space that the removed dump has left. So the file system is full again.
         writeDumpFile("more", LARGE_CONTENT);
 
-        // Now the adapter gets too hot. The library reports this event to clients, and tries to save a text about it.
-        // The text cannot be written, but the event must be reported nevertheless. No further dump must be removed: all
-        // older dumps except the oldest one must still exist.
+        // The adapter gets too hot. The library must report this event, although it cannot save a text about it. No
+        // further dump must be removed.
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");
         const size_t dumps = listDumpFiles(".txt").size();  // each dump has one text
@@ -305,8 +300,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 
 TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
 {
-    // The driver reports that a dump is due, and the library saves the dumps that the adapter stores. Then it notifies
-    // its clients, but only if they can find a complete dump, which consists of an image and a text.
+    // After a dump for the driver, the library notifies its clients. But it does so only if they can find a complete
+    // dump, which consists of an image and a text.
     const std::string notification =
         std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT + "\n";
     const struct {
@@ -395,8 +390,8 @@ TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
 
 TEST_F(DumpFailures, BusyAdapterStaysInService)
 {
-    // The semaphore of the port is in use, so both kinds of dumps must fail. They give up after ten minutes, which pass
-    // quickly, because the clock of this host runs 300 times faster.
+    // The semaphore of the port is in use, so both kinds of dumps must fail after ten minutes. The clock of this host
+    // runs 300 times faster.
     const std::string emptyRecords("\x80\0\0\0\x82", 5);  // only the marks at the start and at the end
     const sim::Port& adapter = port(OLDER_ADAPTER);
     const AdapterLock semaphore(adapter->board);

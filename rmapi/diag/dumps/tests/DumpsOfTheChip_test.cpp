@@ -1,8 +1,6 @@
 // CTest runs this file on a simulated host: --scenario fcoe_chip.scn --clock-speed 300
 //
-// All ports of an adapter use the same FCoE chip. A dump switches the chip to maintenance mode, in which no port
-// carries data. These tests check that the chip is back in service after a dump that was interrupted, or that found a
-// busy port.
+// These tests check that the FCoE chip is back in service after a dump that was interrupted, or that found a busy port.
 #include <future>
 
 #include "common/locks/Semaphores.h"
@@ -53,9 +51,8 @@ TEST_F(KilledDump, LeavesFcoeChipInService)
 
 TEST_F(FcoeChipDuringDump, StaysInServiceWhileOtherPortIsBusy)
 {
-    // Both ports use the same chip. So a dump of the first port also needs the semaphore of the second port, which this
-    // thread holds. The dump gives up after ten minutes, which pass quickly, because the clock of this host runs 300
-    // times faster.
+    // Both ports use the same chip. So a dump of the first port also needs this semaphore, and gives up after ten
+    // minutes. The clock of this host runs 300 times faster.
     const AdapterLock semaphore(secondPort->board);
     for (const auto operation : {generateDump, generateDriverDump}) {
         SCOPED_TRACE(operation == generateDump ? "requested by a user" : "requested by the driver");
@@ -80,8 +77,7 @@ TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
     while (sim::callCount(firstPort->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(firstPort))
         usleep(1000);
 
-    // The signal must end the child process soon. Without the signal, it would wait for ten minutes. The clock of the
-    // simulated host, which steady_clock reads, runs 300 times faster. So ten minutes take only two seconds.
+    // Without the signal, the child process would wait for ten minutes. The clock of this host runs 300 times faster.
     const auto begin = std::chrono::steady_clock::now();
     kill(child, SIGTERM);
     int exitStatus = 0;
@@ -97,8 +93,7 @@ TEST_F(FcoeChipDuringDump, IsInServiceBeforeDumpReleasesPort)
     std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(firstPort); });
     attributeRead.waitUntilCallIsMade();
 
-    // At this moment, the dump has already saved the logs of the chip, and has released the port. The chip must be back
-    // in service. The dump has switched the chip to maintenance mode once, and one reset has ended this mode.
+    // The dump has already saved the logs of the chip, and has released the port. The chip must be back in service.
     const AdapterLock semaphore(firstPort->board);
     EXPECT_TRUE(semaphore) << "the port must be free";
     expectInServiceAfter(ONE_USE);

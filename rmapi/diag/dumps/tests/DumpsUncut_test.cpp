@@ -1,8 +1,7 @@
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
 //
-// While the memory of an older adapter is saved, the port is out of service. If the process ends at this time, it must
-// first complete the dump and bring the port back into service.
+// If the process ends during a dump, it must first complete the dump and bring the port back into service.
 #include <csignal>
 #include <thread>
 
@@ -28,9 +27,8 @@ protected:
         std::thread([createDump, &port] { createDump(port); }).detach();
         waitUntilOffline(port);
     }
-    // Starts a dump in a child process, and sends SIGTERM to the child while the port is offline. Returns the exit
-    // status of the child. forkProcess() creates the child: it is fork(), or forkWhileOtherThreadsSleep() if other
-    // threads may be active (see Processes.h).
+    // Sends SIGTERM to a child process during its dump, and returns the exit status of the child. forkProcess() is
+    // fork(), or forkWhileOtherThreadsSleep() if other threads may be active.
     static int terminateProcessDuringDump(const sim::Port& port, pid_t (*forkProcess)())
     {
         const pid_t child = forkProcess();
@@ -48,10 +46,8 @@ protected:
     // Starts a dump, and exits while the port is offline. Must be called in a child process.
     [[noreturn]] void exitDuringDump(RM_STATUS (*createDump)(const sim::Port&), const sim::Port& port) const
     {
-        // exit() calls the exit handlers in reverse order:
-        // - the handler of the library, which is registered when the dump begins, and waits for the end of the dump,
-        // - this handler, which ends the process at once, so that the next handlers do not run,
-        // - the handlers of the test program.
+        // The exit handlers run in reverse order. So this handler runs after that of the library, which waits for the
+        // end of the dump. It ends the process before the handlers of the test program.
         atexit([] { _exit(0); });
         startDump(createDump, port);
         exit(0);
@@ -69,31 +65,29 @@ protected:
 
 TEST_F(ExitDuringDump, RestoresPortAfterSignal)
 {
-    // A signal ends the process while the port is out of service for a dump. TearDown() checks that the port is back in
-    // service. The second argument is the function that creates the process.
+    // TearDown() checks that the port is back in service after the signal.
     const int exitStatus = terminateProcessDuringDump(adapter, fork);
     EXPECT_TRUE(WIFSIGNALED(exitStatus));
 }
 
 TEST_F(ExitDuringDump, CompletesDumpAndRestoresPort)
 {
-    // The process exits while the port is out of service for a dump. exitDuringDump() does not return, so the lambda
-    // function has no return value. TearDown() checks that the port is back in service.
+    // exitDuringDump() does not return, so the lambda function has no return value. TearDown() checks that the port is
+    // back in service.
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 }
 
 TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
 {
-    // The logs of the FCoE chip are the last part of a dump. If the process ends during the dump, these logs must be
-    // complete, too. To know their size, the test first creates a dump without interruption.
+    // The logs of the FCoE chip are the last part of a dump. To know their size, the test first creates a dump without
+    // interruption.
     const sim::Port& port = this->port(ADAPTER_WITH_FCOE_CHIP);
     ASSERT_TRUE(runInOtherProcess([&] { return generateDump(port) == RM_STATUS_OK; }));
     const size_t completeSize = readSingleDumpFile(".cee").size();
 
-    // The process calls exit() during the dump. exitDuringDump() waits for the first call that reads the memory of the
-    // adapter, so the calls of the earlier dump must not count. exitDuringDump() does not return, so the lambda
-    // function has no return value.
+    // The process exits during the dump. exitDuringDump() waits for the first call that reads the memory of the
+    // adapter, so the calls of the earlier dump must not count.
     clearDumps();
     sim::resetCallCounts();
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, port); }));
@@ -124,8 +118,8 @@ TEST_F(ExitDuringDump, CompletesDumpForDriver)
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDriverDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 
-    // After a dump that the driver has requested, the driver normally brings the adapter online. The simulated host has
-    // no such driver. So the test does this itself, because TearDown() checks that the adapter is online.
+    // Normally, the driver now brings the adapter online. The simulated host has no such driver, so the test does this
+    // for the check in TearDown().
     ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
 }
 

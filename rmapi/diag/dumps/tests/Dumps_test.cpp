@@ -163,10 +163,9 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     Records records(readSingleDumpFile(".dmp"));
 
-    // The simulated adapter has a dump table, which lists four areas of its memory. The file must have a record for
-    // each of these areas. The last entry of the table does not contain the address of its area (0x830000), but only
-    // says that the adapter stores this address at 0x3800. The record begins with a copy of the entry, so it contains
-    // INDIRECT_ADDRESS instead of the real address.
+    // The file must have a record for each of the four areas in the adapter's dump table. The last entry only says that
+    // the adapter stores the address of the area (0x830000) at 0x3800. The record begins with a copy of the entry, so
+    // it contains INDIRECT_ADDRESS.
     constexpr uint32_t INDIRECT_ADDRESS = 0xC0003800;
     const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
                                                             {0x810000, getMemory(adapter, 0x810000, 256)},
@@ -223,9 +222,8 @@ TEST_F(Dumps, OmitSectionsOnRequestOrWithoutValidData)
     constexpr int READ_EVENT_LOG_STATUS = 0x37;  // a mailbox command
     const sim::Port& adapter = port(PELLIX_ADAPTER);
 
-    // A dump consists of sections. The debug options omit three groups of sections, and the event log cannot be read.
-    // These nine records remain: three about software versions, five about the adapter (model, serial number, firmware,
-    // boot BIOS and names), and one with the driver parameters.
+    // The debug options omit three groups of sections, and the event log cannot be read. Nine records remain: three
+    // about software versions, five about the adapter, and one with the driver parameters.
     Options.debugMode = DEBUG_NO_REGION_DUMP | DEBUG_NO_MEMORY_DUMP | DEBUG_NO_SLI_DUMP;
     sim::injectFault({.command = READ_EVENT_LOG_STATUS,
                       .result = MAILBOX_STATUS_HARD_FAILURE,
@@ -258,9 +256,8 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     adapter.changeSetting("fcoe-chip.log-lines", "6");
 
-    // The chip has written six lines to each of its two logs. Log 0 has space for all six lines. Log 1 has space for
-    // only four lines, so the last two lines have replaced the entries 0 and 1. The dump must print the entries of each
-    // log from the oldest to the newest: 0 to 5, and 2, 3, 0, 1.
+    // Each of the two logs has received six lines. Log 1 has space for only four lines, so the last two lines have
+    // replaced the entries 0 and 1. The dump must print the oldest entry first: 0 to 5, and 2, 3, 0, 1.
     const std::string underline = "\n" + std::string(75, '-');  // follows each title
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".cee"),
@@ -281,9 +278,8 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
 
 TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
 {
-    // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on. If the size
-    // of a dump is not a multiple of four bytes, the library must add zeros. listDumpFiles() returns the image and the
-    // text of the first dump, then those of the second dump, and so on.
+    // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on. The library
+    // must add zeros up to a multiple of four bytes.
     const sim::Port& adapter = port(DIREZOV_G5);
 
     // The adapter already stores two dumps. Then a user requests a dump, for which the firmware creates a third one.
@@ -300,9 +296,8 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
     EXPECT_TRUE(hasInOrder(readDumpFile(listDumpFiles()[1]),
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
-    // The adapter stores two dumps, and the driver requests a dump. Only the stored dumps are saved, because the
-    // firmware does not create a new dump for the driver. The firmware has already created three dumps above, so it
-    // fills these two with the bytes 0xD8 and 0xD9.
+    // The driver requests a dump. Only the two stored dumps are saved, because the firmware does not create a new dump
+    // for the driver.
     clearDumps();
     crashFirmware(adapter, 3003);
     crashFirmware(adapter, 3004);

@@ -47,8 +47,8 @@ protected:
 
 TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
 {
-    // The firmware writes its log into a ring buffer. When the buffer is full, new bytes replace the oldest ones. So
-    // the saved file must contain the newest bytes, also if the firmware has written more than the buffer can store.
+    // The saved file must contain the newest bytes, also if the firmware has written more than its ring buffer can
+    // store.
     for (const size_t written :
          {size_t(1), size_t(513), RING_SIZE, RING_SIZE + 1, 2 * RING_SIZE, 2 * RING_SIZE + PART_OF_RING}) {
         SCOPED_TRACE(testing::Message() << written << " bytes written");
@@ -97,9 +97,8 @@ TEST_F(LogCapture, StoresLevelAndRefusesInvalidArguments)
 {
     constexpr uint8_t NO_LEVEL = 0, LOW_LEVEL = 2, HIGHEST_LEVEL = 4;
 
-    // A log that is not running cannot be stopped. After the start, a second call can store another level, although the
-    // running log keeps its level. The level is written to the options of the driver, so that the driver uses it after
-    // a restart of the host.
+    // A log that is not running cannot be stopped. A second start only stores another level in the options of the
+    // driver, for the next restart of the host.
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, NO_LEVEL), RM_STATUS_ERROR_FW_LOG_NOT_STARTED);
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, LOW_LEVEL), RM_STATUS_OK);
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, HIGHEST_LEVEL), RM_STATUS_OK);

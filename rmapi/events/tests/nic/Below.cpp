@@ -19,9 +19,8 @@ std::string describeLastDump()
     return dump;
 }
 
-// In this test program, these two functions replace functions of the library with the same names. The functions of the
-// library write a dump file. These functions write no file, but record which dump was requested, so that the tests can
-// check it.
+// These two functions replace functions of the library, which write a dump file. They only record which dump was
+// requested.
 
 // Replaces the function that saves a dump which the driver has created.
 RM_STATUS Dump_DriverDumpEpt(int board, void*, uint32_t)

@@ -14,7 +14,6 @@ constexpr HBA_NAME nic(int number)
     return NIC_NAMES[number];
 }
 
-// In this test program, the functions that write dumps only remember the last request. This function describes the
-// request. For example, "driver 3" is a dump of board 3 after an event of the driver. "temperature 3 1 105" is a dump
-// of board 3 after a temperature event of the type 1 (critical) at 105 degrees Celsius.
+// Describes the last dump that was requested. For example, "driver 3" is a dump of board 3 after an event of the
+// driver. "temperature 3 1 105" is a dump after a temperature event of the type 1 (critical) at 105 degrees Celsius.
 std::string describeLastDump();

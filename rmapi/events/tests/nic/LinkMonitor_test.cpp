@@ -78,8 +78,8 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
     EXPECT_EQ(other.port, nic(1));
     EXPECT_EQ(other.getRecord().kind, PORT_DISCONNECTED);
 
-    // Further changes of the first link are reported only after a second, as one event with the latest state. This is
-    // not checked on a slow machine that needs more than a second for the changes.
+    // Further changes of the first link are reported only after a second, as one event with the latest state. A slow
+    // machine can need more than a second for the changes.
     m_links[0].setState("up");
     m_links[0].setState("down");
     m_links[0].setState("up");
@@ -151,9 +151,8 @@ TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
     m_links[0].setState("down");
     EXPECT_EQ(waitForEvent().value().getRecord().kind, PORT_DISCONNECTED);
 
-    // The new callback also receives events. Its registration has started a new link monitor, which has read the first
-    // state of the link from the simulated management service. This service always reports "up". So the change to "up"
-    // is no event, only the change to "down".
+    // The new registration has started a new link monitor. It has read the state of the link from the simulated
+    // management service, which always reports "up". So only the change to "down" is an event.
     m_links[0].setState("up");
     m_links[0].setState("down");
     EXPECT_EQ(waitForEvent().value().getRecord().kind, PORT_DISCONNECTED);

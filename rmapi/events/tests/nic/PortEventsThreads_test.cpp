@@ -52,10 +52,8 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_DUMP), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), RM_STATUS_OK);
 
-    // The driver has created a dump. The library must write its own dump before it calls the callback. In this test
-    // program, the library only stores a description of the dump, which describeLastDump() returns. waitForEvent()
-    // returns immediately after the callback. So describeLastDump() would return an old text if the library wrote the
-    // dump later.
+    // The library must write its dump before it calls the callback. If it wrote the dump later, describeLastDump()
+    // would return an old text.
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
@@ -91,9 +89,8 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 
 TEST_F(PortEventsThreads, CallbackThatUnregistersSlowCallbackWaitsForIt)
 {
-    // One callback is slow. In the meantime, another callback ends the registration of the slow callback, and must wait
-    // until the slow callback has finished. Both NIC ports have the callback onLink(), which calls gOnEvent with the
-    // number of the NIC port.
+    // While one callback is slow, another callback ends its registration, and must wait until the slow callback has
+    // finished. onLink() calls gOnEvent with the number of the NIC port.
     std::latch slowCallbackHasBegun(1);
     std::atomic<bool> slowCallbackHasFinished = false;
     const auto slowCallback = [&] {
@@ -119,9 +116,8 @@ TEST_F(PortEventsThreads, CallbackThatUnregistersSlowCallbackWaitsForIt)
 
 TEST_F(PortEventsThreads, TwoCallbacksCanUnregisterEachOther)
 {
-    // Two callbacks end each other's registration at the same time. Neither may wait for the other one forever. The
-    // first callback is for the link of a NIC, and the second one for an event of the driver. Both call gOnEvent, with
-    // the index of their registration: 0 or 1.
+    // Two callbacks end each other's registration at the same time. Neither may wait for the other one forever. Both
+    // call gOnEvent with the index of their registration.
     const auto onRscn = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
         gOnEvent(1);
         storeReceivedEvent(port, type, data, length);

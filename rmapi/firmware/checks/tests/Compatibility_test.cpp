@@ -19,9 +19,8 @@ using sim::image::createCompleteFirmwareFile, sim::image::createAwcImage, sim::i
 
 const std::string VERSION = "3.21a5";
 
-// Each program and each image contains an id, which says for which adapters it was built. The id is the second argument
-// of createPrgFile(), and the first argument of createDwcFile(), createAwcImage(), createBootCodeImage() and
-// createLoaderImage().
+// Each program and each image contains an id for certain adapters. The id is the second argument of createPrgFile(),
+// and the first argument of the functions for images.
 
 // Returns a .prg file, which contains one program.
 std::string createPrgFile(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
@@ -86,11 +85,10 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
                         NOT_SIGNED = RM_STATUS_ERROR_FW_SIGNATURE;
 
     // The first argument of checkFile() describes the adapter: its family, then optionally its list of accepted
-    // programs and its OEM flag. Each file contains an id, such as 0x78. If the expected status is OK, this id belongs
-    // to the family. If it is WRONG_ADAPTER, the id belongs to other families, unless a comment names another reason.
+    // programs and its OEM flag. With the status WRONG_ADAPTER, the file contains an id of another family, unless a
+    // comment names another reason.
 
-    // ---- Single programs. createPrgFile(TYPE, ID) creates a program with an id, which says for which adapters it was
-    // built. Each family accepts certain ids for each type of program. For the family PELLIX, these are:
+    // ---- Single programs. Each family accepts certain ids for each type of program. For the family PELLIX, these are:
     constexpr uint8_t PELLIX_FIRMWARE = 0x78, PELLIX_SLI2 = 0x73, PELLIX_SLI3 = 0x73, PELLIX_BOOT = 0x79;
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE)), OK);
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", createPrgFile(Firmware, PELLIX_SLI2)), WRONG_ADAPTER);
@@ -124,9 +122,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", "abc"), UNREADABLE);
     EXPECT_EQ(checkFile({PELLIX}, "a.ufi", createPrgFile(Firmware, PELLIX_FIRMWARE)), WRONG_ADAPTER);
 
-    // ---- An adapter can have a list of the programs that it accepts: "T2:0X55" is the type 2 (firmware) with the id
-    // 0x55. Most adapters accept only the programs in their list. Adapters of an OEM also accept the ids of their
-    // family.
+    // ---- An adapter can have a list of accepted programs: "T2:0X55" is the type 2 (firmware) with the id 0x55.
+    // Adapters of an OEM also accept the ids of their family.
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", createPrgFile(Firmware, 0x55)), OK);
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE)), OK);
@@ -147,8 +144,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", createDwcFile(0xE3, {{Sli1, 0x11, VERSION}})),
               WRONG_ADAPTER);
 
-    // For boot images (type 3), adapters of an OEM are no exception: they accept only the ids in their list. A kernel
-    // (type FF) can be in the list, or have the id of the family.
+    // For boot images (type 3), even adapters of an OEM accept only the ids in their list. A kernel (type FF) can also
+    // have the id of the family.
     EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBootCodeImage(PELLIX_BOOT, VERSION, PELLIX)),
               WRONG_ADAPTER);
     EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBootCodeImage(0x55, VERSION, PELLIX)), OK);
@@ -186,9 +183,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     constexpr size_t WORD_OF_KERNEL = 1000;  // offset of any word in the first image
     EXPECT_EQ(checkFile({PELLIX}, "a.all", replaceWord(chain, WORD_OF_KERNEL, 0)), WRONG_ADAPTER);
 
-    // The programs of an image follow each other. The search for them ends at a program with the length 0, and at the
-    // end of the image. The first file contains a program with the length 0. In the second file, a program for other
-    // adapters follows the image. So neither of these programs is checked.
+    // The search for the programs of an image ends at a program with the length 0, and at the end of the image. So the
+    // unsuitable programs in these two files are not checked.
     constexpr size_t LENGTH_OF_FIRST_PROGRAM = 132;  // offset in a DWC image
     EXPECT_EQ(
         checkFile({PELLIX}, "a.dwc",
@@ -220,16 +216,15 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
         checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{Firmware, 0x41, VERSION}}).substr(0, 900)),
         TOO_SHORT);
 
-    // ---- One family accepts only signed firmware, even if the program is in the list of the adapter. The last
-    // argument of createPrgFile() is the number of the key that the signed program needs. Without this argument, the
-    // program is not signed.
+    // ---- One family accepts only signed firmware. The last argument of createPrgFile() is the number of the key that
+    // the signed program needs.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createCompleteFirmwareFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(Firmware, 0x72, 0)), OK);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
 
-    // A signed program contains a key block. In these programs, the first word of the block says that there is no
-    // signature, the name of the key is unknown, or the block is not inside the program.
+    // A signed program contains a key block. Here, the block has no signature, the name of the key is unknown, or the
+    // block is not inside the program.
     constexpr size_t KEY_BLOCK = 756, KEY_NAME = KEY_BLOCK + 112;  // offsets in the file
     constexpr uint32_t PROGRAM_SIZE = 1024, SIGNED_END_IN_BLOCK = 220;
     constexpr uint32_t END_IN_NEXT_PROGRAM = PROGRAM_SIZE + KEY_BLOCK + SIGNED_END_IN_BLOCK;
@@ -277,8 +272,8 @@ TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
         EXPECT_EQ(RM_GetSra(folder.write(name, file).c_str(), family, &sra, "", &verdict), RM_STATUS_OK);
         return std::bit_cast<Bytes>(sra);
     };
-    // An Sra consists of 8 bytes. The lowest byte is always 1. Bytes 1, 2 and 5 contain the type of the program, the
-    // kind of the file and the type of the adapter.
+    // An Sra consists of 8 bytes. Bytes 1, 2 and 5 contain the type of the program, the kind of the file and the type
+    // of the adapter.
     const auto createSra = [](uint8_t programType, uint8_t fileKind, uint8_t adapterType) {
         return Bytes{1, programType, fileKind, 0, 0, adapterType, 0, 0};
     };

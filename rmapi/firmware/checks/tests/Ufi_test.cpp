@@ -9,9 +9,8 @@ using sim::image::createUfiImage;
 
 TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
 {
-    // UFI files contain firmware for converged adapters. There are three generations of these adapters. The rules that
-    // decide whether an adapter accepts a file are different for each generation. So this test has a section for each
-    // generation, and a last section for faults that all generations must detect.
+    // UFI files contain firmware for converged adapters. Each of the three generations of these adapters has its own
+    // rules for the files that it accepts.
     constexpr RM_STATUS OK = RM_STATUS_OK, WRONG_ADAPTER = RM_STATUS_ERROR_INCOMP_IMAGE;
     constexpr uint32_t VENDOR = 0xFD1F;
     const TestFolder folder;
@@ -78,8 +77,7 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({"5 4.0"})), WRONG_ADAPTER);
 
     // ---- Generation 4: the revision in the file must not be lower than the revision of the adapter. The first build
-    // text is so long that it fills its whole field, and has no terminating zero. The library must be able to read such
-    // a text, too.
+    // text fills its whole field, and has no terminating zero.
     const std::string longText = "4 10.6.228.0-of-full-width";
     EXPECT_EQ(verify(FOURTH, 16, createUfiImage({.build = longText, .asicRevision = 16})), OK);
     EXPECT_EQ(verify(FOURTH, 17, createUfiImage({.build = "4 10.6", .asicRevision = 16})), WRONG_ADAPTER);

@@ -21,7 +21,7 @@ static uint32_t readGlobalDriverParam(HBA_NAME port, const std::string& name)
 TEST_F(LocalVMwareParams, AreReadFromTheDriverLibraryWithoutAnotherProgram)
 {
     // This program tests libadmlocal, which must not run other programs. So libadmlocal only returns the values that
-    // the driver library reports. In contrast, libdudivarid runs a program that reads the options of the driver.
+    // the driver library reports.
 
     // The running driver uses the value 30. The new value in its options is for the next start of the driver.
     const sim::Port& port = AdapterTest::port(DIREZOV_G5);

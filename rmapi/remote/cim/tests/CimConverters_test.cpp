@@ -76,9 +76,8 @@ std::string convertProductData(auto convert, const auto& record, uint32_t capaci
     return status != RM_STATUS_OK ? std::to_string(status) : std::string(buffer.begin(), buffer.end());
 }
 
-// After each entry of the product data, this number of bytes must remain free in the caller's buffer. The functions
-// write only one of these bytes, the zero byte that ends the data. But callers can see which buffers are too small, so
-// this number must not change. The entries for VPDData::keywords are an exception: after them, one free byte is enough.
+// This number of bytes must remain free in the buffer after each entry (after VPDData::keywords, only one). It must not
+// change, because callers can see which buffers are too small.
 constexpr uint32_t REQUIRED_FREE_BYTES = 3;
 
 }  // namespace
@@ -203,10 +202,8 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
               (common + Tags{MaxBandwidthText, PortSpeedText, PfcThrottleState, CNAType}));
     EXPECT_EQ(Block(makePortBlockFiller(port)).values().number(PortState), FCOE_STATE);
 
-    // Statistics. This array has the same layout as the record PORTSTATISTICS, and the value of each counter is the
-    // number of its own tag. The first counter of the record is not written to the block. The meaning of the counters
-    // stat1049 and stat1056 is not known, so their tags have no names. They have only 32 bits each, and share an
-    // element of the array.
+    // Statistics. The value of each counter is the number of its tag. The first counter is not written to the block.
+    // stat1049 and stat1056 have only 32 bits, and share an element.
     constexpr uint64_t STAT_1049 = 1049, STAT_1056 = 1056;
     const uint64_t tags[] = {0,
                              TxFrames,
@@ -258,8 +255,7 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
         EXPECT_EQ(Block(fill, whole.used).tags(), whole.tags());
     }
 
-    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters. The function
-    // also requires some free bytes after the entries, although it writes only one of them (see REQUIRED_FREE_BYTES).
+    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters
     constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + REQUIRED_FREE_BYTES;
     const auto vpd = makeFilledRecord<VPDData>();
     for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
@@ -276,8 +272,8 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
 TEST(CimConverters, WriteProductData)
 {
     using namespace std::string_literals;
-    // Each entry consists of a key, a length byte and the data. There are no entries for empty fields ("V2"), for
-    // keywords that do not have two characters ("BAD"), and for all keywords after the first empty one ("YC").
+    // Empty fields ("V2") and keywords without two characters ("BAD") are left out. The first empty keyword ends the
+    // list, before "YC".
     VPDData vpd{.identifier = "FC",
                 .PN = "p",
                 .vendorFields = {"one", "", "three"},
@@ -298,9 +294,8 @@ TEST(CimConverters, WriteProductData)
     strcpy(vpd.identifier, "A CNA, iSCSI PF");
     EXPECT_NE(convertProductData(CIM_ConvertVPD, vpd, 100).find("VB\3oneV2\5three"), std::string::npos);
 
-    // Product data of a replaceable unit (FRU) have entries of fixed lengths: PA with 128 characters, SN with 12 (which
-    // is \14 in octal digits), and so on. So each entry has a fixed position. Shorter data are filled with zeros. All
-    // entries together have 256 bytes, but the function requires a larger buffer.
+    // Product data of a replaceable unit (FRU) have entries of fixed lengths, filled with zeros. The length of SN is
+    // 12, which is \14 in octal digits.
     constexpr uint32_t FRU_VPD_SIZE = 256 + REQUIRED_FREE_BYTES;
     const std::string unit =
         convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "serial text", .RI = {'r'}, .FW = "w"}, FRU_VPD_SIZE);

@@ -1,5 +1,5 @@
-// Functions for tests that compare whole requests with the bytes that agents expect, or that write the replies of the
-// test agent byte by byte. All texts consist of hexadecimal digits. Numbers are big-endian.
+// Functions for tests that compare requests with the expected bytes, or write replies of the test agent. Texts consist
+// of hexadecimal digits, and numbers are big-endian.
 #pragma once
 
 #include <optional>

@@ -78,9 +78,8 @@ TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
 
 TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
 {
-    // There are three sets of settings: the values in force (operational), the configured values (administered), and
-    // the values of the link partner. These are the words of RM_QCN_SETTING that are converted for each set. The other
-    // words are spare.
+    // The words of RM_QCN_SETTING that are converted for the values in force (operational), the configured values
+    // (administered), and the values of the link partner
     enum Word : size_t { FEATURE_ID = 1, ENABLED, WILLING, ADVERTISE, ERROR, SYNC, PRIORITIES = 11, READY_PRIORITIES };
     const WordIndexes operational = {FEATURE_ID, ENABLED, ERROR, SYNC, PRIORITIES, READY_PRIORITIES};
     const WordIndexes administered = {FEATURE_ID, ENABLED, WILLING, ADVERTISE, PRIORITIES};
@@ -159,8 +158,7 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
     const std::string entryOnWire = "0000000E 03EA" + names;
     expectOnWire(swap, list, {"01 02 03 00", entryOnWire, entryOnWire});
 
-    // An empty list. The function always copies the first entry, but it converts only the entries that the list
-    // contains. So here, the numbers of the first entry stay little-endian. They have no meaning in an empty list.
+    // In an empty list, the first entry is copied, but not converted. So its numbers stay little-endian.
     list = makeUnsetRecord<List>();
     list.version = 1, list.entryCount = 0, list.capacity = 3, list.spare = 0;
     list.entries[0] = entry;
@@ -178,12 +176,12 @@ TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
     log.destinations = 5;
     strncpy(log.LoggingType, "type", sizeof log.LoggingType);
 
-    // All modules have the same settings: four equal destinations and a name. A destination has a mask of ports, a mask
-    // of functions, a trace level and a mode. The texts fill their fields completely.
+    // All modules have the same settings: four equal destinations and a name. The texts fill their fields completely.
     constexpr char MODULE_NAME[] = "a name of thirty-two characters.";
     for (RM_EVENTLOG_MODULE& module : log.modules) {
         strncpy(module.ModuleString, MODULE_NAME, 32);
         for (RM_EVENTLOG_DEST& destination : module.destinations)
+            // mask of ports, mask of functions, trace level, mode
             destination = {0x0102, 0x0304, 11, {'D', 'E', 'S', 'T', 'I', 'N', 'A', 'T'}};
     }
     const WireParts destination = {"00000102 00000304 0000000B", textField("DESTINAT", 8)};
@@ -240,9 +238,8 @@ static Bytes makePayloadWithTwoPorts(size_t size)
     // flags.
     constexpr size_t FIRST_PORT = 5644, PORT_SIZE = 332, SECOND_PORT = FIRST_PORT + PORT_SIZE;
     constexpr size_t FUNCTIONS_OFFSET = 8, FUNCTION_SIZE = 20, FUNCTION_COUNT = 16;
-    // makeConfigWithTwoPorts() has filled all bytes with 0x55, and has then set a few fields of the second port. Only
-    // one flag of each function is sent, SRIOV_Enabled with the value 0x20. This bit is 0 in 0x55, so the flags become
-    // 00.
+    // Bytes that makeConfigWithTwoPorts() does not set are 0x55. Only the flag SRIOV_Enabled (0x20) of each function is
+    // sent. This bit is 0 in 0x55.
     for (const size_t port : {FIRST_PORT, SECOND_PORT}) {
         setBytes(port, "55555555 55555555");
         for (size_t function = 0; function < FUNCTION_COUNT; ++function)
@@ -271,8 +268,8 @@ TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
     const auto firstDifference = std::ranges::mismatch(payload, expected).in1 - payload.begin();
     EXPECT_EQ(payload, expected) << "the first difference is at byte " << firstDifference << " of the payload";
 
-    // The configuration claims to have 1000 ports. But the configuration and the request have space for only 16 ports
-    // (ADAPTER_CONFIG_MAX_PORTS). The address sanitizer checks that nothing is written past the end of the request.
+    // The configuration claims to have 1000 ports, but has space for only 16. The address sanitizer checks that nothing
+    // is written past the end of the request.
     config->portCount = 1000;
     prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
 }

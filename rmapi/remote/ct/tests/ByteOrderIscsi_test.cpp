@@ -208,9 +208,8 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 
 TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
 {
-    // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7. The reserved
-    // byte before them and the IPv6 settings must not be copied. The meanings of nicByteA, nicByteB, and value to
-    // value4 are not known (see RmIscsiNetwork.h).
+    // The settings without IPv6. The reserved byte before the single bytes must not be copied. The meanings of
+    // nicByteA, nicByteB, and value to value4 are not known.
     auto nic = makeUnsetRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;
@@ -253,9 +252,8 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
     expectOnWire(swap_RouteTableEntry, route,
                  {"00000001", "0203" + restOfAddress, "0405" + restOfAddress, "0607" + restOfAddress});
 
-    // The bandwidth limits of a port ("quality of service"). A record contains limits of two kinds: first the two
-    // limits of kind 1, and then the two limits of kind 2. Only the limits of the selected kind are converted, and only
-    // if they are valid.
+    // The bandwidth limits of a port ("quality of service"). A record contains two limits of kind 1, and two limits of
+    // kind 2. Only valid limits of the selected kind are converted.
     constexpr uint16_t UNSET_NUMBER = UNSET << 8 | UNSET;
     const WirePart otherLimits = notConverted(4);
     const struct {

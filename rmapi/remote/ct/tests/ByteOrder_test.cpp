@@ -26,12 +26,8 @@ static constexpr int SUCCESS = 1, FAILURE = 0;
 // opcode.
 TEST(SwapCounts, DependOnTheOpcode)
 {
-    // getSwapCounts() returns two numbers: how many 32-bit words at the beginning of the payload are converted in the
-    // request, and how many in the reply. Each row below contains these two numbers, and the opcodes for which they are
-    // expected. The list of opcodes contains ranges and single opcodes. The tables in rmapi/remote/requests show to
-    // which request an opcode belongs.
-    //
-    // These numbers must not change, because other programs prepare their requests according to them.
+    // The results of getSwapCounts() for these opcodes (see the tables in rmapi/remote/requests). They must not change,
+    // because other programs prepare their requests according to them.
     struct Opcodes {
         uint16_t first;
         uint16_t last;

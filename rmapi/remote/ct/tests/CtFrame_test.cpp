@@ -24,9 +24,8 @@ TEST(CtPreparation, WritesThePreambleOfEachRequestType)
 {
     constexpr uint8_t UNKNOWN_TYPE = 0;
     constexpr uint32_t ANY_REQUEST_SIZE = 109, ANY_REPLY_SIZE = 112;
-    // The preamble tells the receiver how to read the message. First word: the revision of the protocol. Second word:
-    // the type and the subtype of the service that is addressed, and options. Third word: the opcode, which this test
-    // does not set, and 4000, the maximum size of a message.
+    // The preamble contains the revision of the protocol, the type and the subtype of the service with options, the
+    // opcode (0 in this test), and 4000, the maximum size of a message.
     const struct {
         uint8_t type;
         const char* preamble;
@@ -59,7 +58,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     ASSERT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK);
 
     // The header begins with the type of the request (2 words), the opcode (0x0180), the maximum size of a message
-    // (0x4000), 2 unused words and the transaction id. The other 80 bytes are zeros.
+    // (0x4000), 2 unused words and the transaction id.
     const std::string headerStart = "02000000 0a102000 01804000 00000000 00000000" + formatWord(TRANSACTION_ID);
     const std::string header = removeBlanks(headerStart) + formatZeros(80);
     // The payload contains the parameter, the port, the host and the text. It is sent in whole words.
@@ -77,8 +76,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
 TEST_F(CtRequest, IsSentInNetworkOrderButUnchangedForTheCaller)
 {
     // Prepare an echo request: the agent inverts all bits of the last payload word, and sends this word back.
-    // IssueMgmtCmd() converts only the first four payload words of this command (see getSwapCounts()). The last word is
-    // sent as it is in memory.
+    // IssueMgmtCmd() converts only the first four payload words (see getSwapCounts()).
     constexpr uint32_t PAYLOAD_WORDS = 5, SIZE = HEADER_SIZE + PAYLOAD_WORDS * sizeof(uint32_t);
     constexpr uint32_t TRANSACTION_ID = 0x01020304, ECHO_PATTERN = 0x11223344;
     constexpr size_t COMMAND_WORD = 2, REASON_WORD = 3, ID_WORD = 5, PAYLOAD = HEADER_SIZE / sizeof(uint32_t);
@@ -133,8 +131,8 @@ TEST_F(CtRequest, ReportsTheWholeLengthOfAReplyThatIsTooLong)
     ASSERT_EQ(CT_Prep(&request, &reply, SIZE, ONLY_HEADER, CT_GS4), RM_STATUS_OK);
     reinterpret_cast<uint32_t*>(request)[COMMAND_WORD] |= parseOpcode(opcodes::CREATE_KEY) << 16;
 
-    // The agent accepts the request, and sends a longer reply. The reply begins with three words: the revision of the
-    // protocol, the type of the service with options, and CT_ACCEPT (8002) with the maximum size of a message (4000).
+    // The reply is longer than its buffer. It begins with the revision of the protocol, the type of the service, and
+    // CT_ACCEPT (8002) with the maximum size of a message (4000).
     const std::string accept = parseHex("03000000 0a102400 80024000");
     agent.sendOrder(std::string("reply ") + opcodes::CREATE_KEY + " " +
                     formatHex(accept + std::string(REPLY_LENGTH - accept.size(), 'x')));
@@ -150,9 +148,8 @@ TEST_F(CtRequest, ReportsTheWholeLengthOfAReplyThatIsTooLong)
 
 TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
 {
-    // Agents report the status in one of three places: the explanation, the vendor byte, or the third word of the
-    // payload. For each place, there is a function that reads the status. Each row contains a reply, and what the three
-    // functions return for this reply.
+    // Agents report the status in the explanation, the vendor byte, or the third word of the payload. Each row contains
+    // the results of the three functions that read these places.
     constexpr RM_STATUS OK = RM_STATUS_OK, ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     constexpr RM_STATUS OVERHEAT = RM_STATUS_ERROR_HBA_OVERHEAT, ANY_STATUS = 0x105;
     constexpr uint8_t ANY_VENDOR_BYTE = 5;
@@ -210,9 +207,8 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
 
 TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
 {
-    // The payload of the reply consists of a word that is not copied, and of ten bytes of data. In each row,
-    // replyCapacity is the size of the buffer for the whole reply, and bufferSize the size of the buffer to which the
-    // data are copied. The row also contains the expected status and size.
+    // The payload of the reply consists of a word that is not copied, and of ten bytes of data. replyCapacity is the
+    // buffer size for the whole reply, and bufferSize the buffer size for the data.
     constexpr uint32_t DATA_SIZE = 10, EXACT_CAPACITY = CT_GS3_REPLY_DATA + DATA_SIZE;
     const std::string skippedWord = formatWord(0), data = "0102030405060708090a";
     const struct {
@@ -301,8 +297,8 @@ TEST_F(CtRequest, IsSentAgainIfTheAgentWasRestarted)
 
 TEST_F(CtRequest, ReportsWhyThereIsNoReply)
 {
-    // The test agent has a second TCP port, the plain port, on which tests can make it send incomplete replies. After
-    // this order, the agent closes each connection to the plain port after 100 bytes of the reply.
+    // On the plain port, a second TCP port, the test agent can send incomplete replies. This order makes it close each
+    // connection after 100 bytes of the reply.
     agent.sendOrder("cut 100");
     EXPECT_EQ(sendRequest(agent.plainHost()), RM_STATUS_ERROR);
     EXPECT_EQ(agent.receivedRequests().size(), 2u) << "the request must be repeated on a new connection";

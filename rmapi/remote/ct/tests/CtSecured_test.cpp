@@ -1,5 +1,4 @@
-// Tests requests that contain the login of the user. Such a request also needs a key, which our library requests from
-// the agent first.
+// Tests requests that contain the login of the user, and a key that the agent has sent.
 //
 // CTest runs this file on a simulated host: --scenario none --net ct-secured=10.32.0.1
 // ./test.sh tsan also runs this file, to find data races.
@@ -179,8 +178,8 @@ TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
     agent.refuse(opcodes::SET_ADAPTER_ATTRIBUTE, WRONG_DIGEST);
     agent.sendOrder(formatLimitOrder(opcodes::SET_ADAPTER_ATTRIBUTE, 1));
 
-    // Send a command of the type CT_GS4. Requests of this type always have the long header with space for a login. So
-    // the library must write the login into the existing header, and must not make the request longer.
+    // Commands of the type CT_GS4 always have the long header with space for a login. So the login must not make the
+    // request longer.
     constexpr size_t VALUE_OFFSET = 32, REQUEST_SIZE = LOGIN_HEADER_SIZE + VALUE_OFFSET + sizeof(uint32_t);
     constexpr uint32_t REPLY_CAPACITY = 248;
     CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, REPLY_CAPACITY, CT_GS4);
@@ -302,9 +301,8 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
         {"329", "log in to an iSCSI target"},
         {"32b", "set the iSCSI initiator"},
     };
-    // The first 16 bytes of the headers of three replies, as they appear in the log. The bytes 03 and 24 say that the
-    // last reply has the long header (240 bytes). But all replies of this test have the short header (104 bytes). So in
-    // the last reply, the passwords begin earlier than its header says.
+    // The first 16 bytes of three reply headers, as they appear in the log. The last header claims to have 240 bytes
+    // (03 and 24), but has only 104. So the passwords begin earlier than it says.
     const std::string accept = "02000000 0a102000 80024000 00000000";
     const std::string reject = "02000000 0a102000 80014000 00ff0005";
     const std::string acceptWithWrongHeader = "03000000 0a102400 80024000 00000000";

@@ -81,10 +81,8 @@ TEST_F(CtTimeouts, AreSetByTheCallerOnlyForLongOperations)
 
 TEST_F(CtTimeouts, AreSetByTheCallerIfTheConnectionWasLost)
 {
-    // The restart of the agent closes the connection. So the library sends the second request again, on a new
-    // connection. Usually, this request would ignore the time limit of the caller and wait for up to 30 seconds. But
-    // when it is sent again, the limit of the caller applies. The agent replies after 20 seconds, which is too late for
-    // a limit of 2 seconds.
+    // The restart closes the connection, so the library repeats the second request. Repeated requests have the limit of
+    // the caller (2 seconds), and not the usual 30 seconds.
     EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, 30), RM_STATUS_OK);
     agent.restart();
     agent.delayReplies(opcodes::QUERY_PORT, 20000);
@@ -96,8 +94,8 @@ TEST_F(CtTimeouts, EndTheWaitIfAnotherThreadKeepsItsTurn)
 {
     enableSecureManagement();
     {
-        // An earlier request with a login does not finish, so its HostTurn keeps the agent reserved. The echo request
-        // also needs a login. So it waits for its turn, gives up, and is not sent.
+        // An earlier request with a login keeps the agent reserved. The echo request also needs a login. So it waits
+        // for its turn, gives up, and is not sent.
         const HostTurn unfinished(agent.address(), DO_NOT_WAIT);
         EXPECT_EQ(sendRequest(opcodes::ECHO, ANY_TIMEOUT), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(agent.receivedRequests().empty());
@@ -119,9 +117,8 @@ TEST_F(CtTimeouts, EndTheWaitIfAnotherThreadKeepsItsTurn)
 
 TEST_F(CtTimeouts, AreNotReportedForACommandThatWasNotSent)
 {
-    // With secure management, the library must request a key before it sends the echo request. The agent does not reply
-    // to the request for the key, so the echo request is not sent. The status must not be RM_STATUS_ERROR_OOB_TIMEOUT,
-    // because this status means that the agent may have carried out the command.
+    // The agent does not send a key, so the echo request is not sent. RM_STATUS_ERROR_OOB_TIMEOUT would mean that the
+    // agent may have carried it out.
     enableSecureManagement();
     agent.carryOutWithoutReply(opcodes::CREATE_KEY);
     EXPECT_EQ(sendRequest(opcodes::ECHO, ANY_TIMEOUT), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
@@ -131,10 +128,9 @@ TEST_F(CtTimeouts, AreNotReportedForACommandThatWasNotSent)
 
 TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 {
-    // A HostTurn reserves the host for its thread until it is deleted. Five threads have their turn for 12 seconds
-    // each: this thread, and then four waiters. The last waiter waits for 48 seconds. This is longer than its limit of
-    // 30 seconds, but the limit starts again with each turn. This test runs on a simulated host whose clock runs ten
-    // times as fast as usual, also for sleep_for().
+    // This thread and four waiters have their turn for 12 seconds each. The last one waits for longer than its limit of
+    // 30 seconds, because the limit starts again with each turn. The clock of the simulated host runs ten times as fast
+    // as usual.
     const RM_IP_INFO host = agent.address();
     std::optional<HostTurn> first(std::in_place, host, DO_NOT_WAIT);
     std::atomic<int> servedCount = 0;
@@ -157,8 +153,8 @@ TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 
 TEST_F(CtTimeouts, DoNotDelayTheTurnOfAForkedChild)
 {
-    // Four threads of the parent enter and leave the queue for the host all the time, also during the forks. These
-    // threads do not exist in the child. So the child must get its turn at once.
+    // Four threads of the parent enter and leave the queue all the time. They do not exist in the child, so the child
+    // must get its turn at once.
     const RM_IP_INFO host = agent.address();
     std::atomic<bool> mustStop = false;
     std::vector<std::jthread> others;
@@ -185,8 +181,8 @@ TEST_F(CtTimeouts, EndTheWaitForAnAgentThatDoesNotReply)
     EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, TEN_MINUTES), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    // The test agent has a second TCP port, the plain port, on which tests can make it send incomplete replies. After
-    // this order, the header of each reply from the plain port announces more bytes than the agent sends.
+    // On the plain port, a second TCP port, the test agent can send incomplete replies. This order makes each reply
+    // announce more bytes than the agent sends.
     agent.sendOrder("announce 5000");
     EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES, agent.plainHost()), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES), RM_STATUS_OK);

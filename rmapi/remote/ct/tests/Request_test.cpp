@@ -22,8 +22,8 @@ namespace {
 // The opcode of a command that agents do not have. So the tests define the replies.
 constexpr char TEST_COMMAND[] = "7f0";  // in orders for the agent
 constexpr uint16_t OPCODE = 0x7F0;      // in requests
-// This rule returns the vendor byte of the reply as the status of the request. If the agent has rejected the request
-// and the vendor byte contains no error code, the rule returns RM_STATUS_ERROR.
+// This rule returns the vendor byte of the reply, or RM_STATUS_ERROR if this byte contains no error code although the
+// agent has rejected the request.
 constexpr RequestStyle STYLE = {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>};
 constexpr RequestFormat FORMAT = {STYLE, OPCODE};
 
@@ -103,9 +103,8 @@ TEST_F(RequestObject, ReturnsTheFirstFailure)
     EXPECT_EQ(makeRequest().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
-    // These requests pass all checks. But no reply arrives, because the agent has stopped. The first request returns
-    // the status that its format defines for this case. The format of the second request defines no such status. So the
-    // second request returns one of the codes for the network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
+    // The agent has stopped, so no reply arrives. Without a noReplyStatus, the status is a network error. These codes
+    // begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
     EXPECT_EQ(makeRequest({{.noReplyStatus = RM_STATUS_ERROR}, OPCODE}).send(), RM_STATUS_ERROR);
     EXPECT_GE(makeRequest().send(), RM_STATUS_ERROR_HOST_UNREACHABLE);
@@ -127,8 +126,8 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         {"vendor reason with each kind of status",
          {.reason = REASON_VENDOR, .explanation = EXPLANATION, .vendorByte = VENDOR_BYTE, .statusWord = STATUS_WORD}},
     };
-    // For each rule, the status that it must find in each of the five replies. No rule may return RM_STATUS_OK. The
-    // last rule accepts only replies with the long GS4 header, which these replies do not have.
+    // The status that each rule must find in the five replies. The last rule accepts only replies with the long GS4
+    // header, which these replies do not have.
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, UNSUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     const struct {
         const char* name;
@@ -204,8 +203,8 @@ TEST_F(RequestObject, ReadsSeveralFieldsOfAReplyAndChecksItsLength)
 
 TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 {
-    // The payload of a reply contains an unused word, the number of entries, another unused word, and the entries. But
-    // if the agent reports the status "more data", the third word is the number of entries, and there are no entries.
+    // The payload contains an unused word, the number of entries, an unused word, and the entries. With the status
+    // "more data", the third word is the number, and there are no entries.
     constexpr ListOffsets OFFSETS = {.count = 4, .entries = 12, .neededCount = 8};
     constexpr uint8_t ACCEPTED = RM_STATUS_OK, MORE_DATA = RM_STATUS_ERROR_MORE_DATA;
     constexpr RM_STATUS OK = RM_STATUS_OK, TOO_SMALL = RM_STATUS_ERROR_MORE_DATA, BAD_DATA = RM_STATUS_ERROR_BAD_DATA;

@@ -68,13 +68,10 @@ inline WireParts operator+(WireParts parts, const WireParts& more)
 
 // The value of all bytes that a test does not set in the source record.
 constexpr uint8_t UNSET = 0x77;
-// The value that all bytes of the destination have before the conversion. Bytes that are not converted must keep this
-// value.
+// The value of all bytes of the destination before the conversion. Bytes that are not converted must keep this value.
 //
-// The two highest bits of UNTOUCHED and UNSET must be equal, because only these two bits of _RM_ISCSI_TARGET::flags are
-// sent. If a test does not set these flags, the conversion copies two bits of UNSET into a byte with the value
-// UNTOUCHED. Since the bits are equal, the byte does not change, and the test can treat it as a byte that is not
-// converted.
+// The two highest bits must be the same as in UNSET, because only these bits of _RM_ISCSI_TARGET::flags are sent.
+// Otherwise, this byte would change in tests that do not set it.
 constexpr uint8_t UNTOUCHED = 0x66;
 
 // Returns a record whose bytes are all UNSET. The test then sets the fields that are converted.
@@ -93,9 +90,8 @@ Bytes bytesOf(const Record& record)
     return Bytes(bytes, bytes + sizeof record);
 }
 
-// Tests a function that converts records between host order and network order. Calls `swap` three times: it converts
-// `record` into network order, converts the result back into host order, and converts a record in place. Checks each
-// result. `swap` must change only the parts of the record that are converted.
+// Tests a function that converts a record into network order, back into host order, and in place. `swap` must change
+// only the parts of the record that are converted.
 template <typename Record, typename Swap>
 void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
 {
@@ -125,8 +121,8 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     EXPECT_EQ(bytesOf(received), inPlace) << "after the conversion in place";
 }
 
-// Tests a function that converts a list, in the same way as expectOnWire(). The list consists of its length, a second
-// word, and two copies of `entry`. If the last bytes of an entry are not converted, `entryParts` may leave them out.
+// Like expectOnWire(), for a list that contains two copies of `entry`. `entryParts` may leave out unconverted bytes at
+// the end of the entry.
 template <typename List, typename Entry>
 void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& entry, WireParts entryParts)
 {

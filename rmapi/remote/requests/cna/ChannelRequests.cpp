@@ -8,8 +8,8 @@
 #include "rmapi/remote/requests/RrmApiNames.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 constexpr RequestFormat GET_MODE = {GS4, 0x601, GS4_REQUEST_SIZE, 280};
 constexpr RequestFormat SET_MODE = {GS4, 0x602, 296, GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_CHANNELS = {GS4, 0x603, 2388, 2372};
@@ -86,10 +86,9 @@ static Request& writeChannelSettingsToRequest(Request& request, const RM_CHANNEL
 
 // ---- Older agents
 //
-// When the bandwidths change, newer agents enable each channel that gets a bandwidth, and disable all other channels.
-// Older agents never enable or disable a channel, and change the bandwidth only for enabled channels. So an older agent
-// needs three requests: the first enables all channels, the second changes the bandwidth, and the third disables the
-// channels without bandwidth.
+// When the bandwidths change, newer agents enable the channels with a bandwidth, and disable all others. Older agents
+// do not, and change only enabled channels. So they need three requests: enable all channels, change the bandwidths,
+// and disable the channels without bandwidth.
 
 // Returns the format of a request that only enables or disables channels. It is the request SET_CHANNELS with other
 // trace lines. makeChannelStateRecord() makes its record, which says what to change.
@@ -102,8 +101,7 @@ static constexpr RequestFormat makeChannelStateFormat(const char* traceBefore)
 constexpr RequestFormat ENABLE_CHANNELS = makeChannelStateFormat("%s: Enable all channels: rSize1=%08x");
 constexpr RequestFormat DISABLE_CHANNELS = makeChannelStateFormat("%s: Replacing link state: rSize1=%08x");
 
-// Returns true if the library must send requests that enable and disable channels, because the agent does not do this
-// itself. Returns false if the agent does it, or if the feature cannot be read.
+// Returns true if the agent does not enable and disable channels itself. Returns false if the feature cannot be read.
 static bool needsChannelStateRequests(HBA_NAME host, HBA_NAME port)
 {
     uint32_t enablesChannelsItself = 0;

@@ -5,8 +5,8 @@
 
 constexpr RequestStyle DCB = {.rule = rule::getVendorByteAsStatus};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 // clang-format off
 constexpr RequestFormat GET_LLDP       = {DCB, 0x401,  124, CT_REPLY_SIZE, {4, 12}};
 constexpr RequestFormat SET_LLDP       = {DCB, 0x402,  164, CT_REPLY_SIZE, {4, 12}};
@@ -35,7 +35,7 @@ constexpr uint32_t RECORD_OFFSET_AFTER_HOST = 20, RECORD_OFFSET_BEFORE_PORT = 8;
 constexpr uint32_t RECEIVED_RECORD_OFFSET = 4;
 
 // Agents can leave out the spare words at the end of a record. So the last argument of readRecord() is the offset of
-// these words, which is the smallest size that a received record can have.
+// these words.
 
 // ---- LLDP and DCBX
 
@@ -71,9 +71,8 @@ RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCB
 // Reads which priorities have flow control.
 RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t /* selector */)
 {
-    // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
-    //
-    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
+    // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h). The reply may
+    // end at the spare words.
     return Request(GET_PFC, host, port)
         .readRecord(RECEIVED_RECORD_OFFSET, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
 }
@@ -128,9 +127,8 @@ RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* s
 // Reads the priorities and the bandwidth of all priority groups (PGs).
 RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t /* selector */)
 {
-    // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
-    //
-    // The last argument is the offset of the spare words at the end of the record. The reply may end there.
+    // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h). The reply may
+    // end at the spare words.
     return Request(GET_GROUPS, host, port)
         .readRecord(RECEIVED_RECORD_OFFSET, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
 }
@@ -160,8 +158,8 @@ RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv
 
 // ---- All DCB settings in one record
 
-// Reads all DCB settings except those for congestion notification. If params->defaults is 0 before the call, the agent
-// sends the present settings. If it is 1, the agent recommends settings for the protocols of the port.
+// Reads all DCB settings except those for congestion notification. If params->defaults is 1, these are not the present
+// settings, but the agent's recommendations for the protocols of the port.
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     constexpr uint32_t DEFAULTS = 20;                         // offset in the payload

@@ -8,13 +8,13 @@ constexpr RequestStyle READING = {.traceFormats = NO_TRACE};
 constexpr RequestStyle CLEARING = {
     .otherHostStatus = RM_STATUS_ERROR_NOT_SUPPORTED, .noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
 constexpr RequestFormat CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
 
-// Copies one event from a reply. Agents send the numbers of an event in little-endian byte order, which is also the
-// order of this host. So the whole record is copied without a conversion.
+// Copies one event from a reply. Agents send the numbers of an event in little-endian byte order, so they need no
+// conversion.
 static void copyEvent(RM_CNA_EVENT_ENTRY& event, const uint8_t* wire)
 {
     event = loadLe<RM_CNA_EVENT_ENTRY>(wire);

@@ -9,9 +9,8 @@
 constexpr RequestStyle FCOE = {.rule = rule::getVendorByteAsStatus};
 constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::getVendorByteIfAcceptedElse<rule::getVendorByteAsStatus>);
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values. The size of SET_CONNECT_LIST does not
-// include the list.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat). The size of SET_CONNECT_LIST does not include the list.
 // clang-format off
 constexpr RequestFormat GET_FIP          = {FCOE,             0x40B, 136, CT_REPLY_SIZE, {4, 12}};
 constexpr RequestFormat SET_FIP          = {FCOE_WITH_STATUS, 0x40C, 136, CT_REPLY_SIZE, {16, 24}};
@@ -46,10 +45,10 @@ static constexpr size_t getConnectListSize(size_t entries)
     return sizeof(RM_FCF_CONNECT_LIST) + entries * sizeof(RM_FCF_CONNECT_ENTRY);
 }
 
-// Reads the list of forwarders (FCFs) to which the port may log in. Copies at most one entry. The caller's list has no
-// field for its capacity, so the function can only assume that the list has space for one entry.
+// Reads the list of forwarders (FCFs) to which the port may log in. Copies at most one entry, because the caller's list
+// has no field for its capacity.
 //
-// The agent can accept the request, but report an error in the reply. Such a reply also contains the list.
+// The agent can accept the request, but report an error together with the list.
 RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     Request request(GET_CONNECT_LIST, host, port);

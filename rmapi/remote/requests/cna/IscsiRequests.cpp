@@ -37,8 +37,8 @@ constexpr RequestStyle BOOT = {
     .traceFormats = {
         .before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 // clang-format off
 constexpr RequestFormat GET_INITIATOR      = {ISCSI,       0x302,  128, CT_REPLY_SIZE,         {8, 16},         30};
 constexpr RequestFormat SET_INITIATOR      = {ISCSI,       0x32B, 2444, CT_REPLY_SIZE,         {2324, 2332},    30};

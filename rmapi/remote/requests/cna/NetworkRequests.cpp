@@ -3,17 +3,16 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// The settings that the requests for the ARP table and the routing table share. The trace line `accepted` contains the
-// name RRM_Ini_GetARPTable for both tables, because texts in the log must not change. "%.0s" skips the name of the
-// calling function, which is the first argument of the line.
+// The settings for the ARP table and the routing table. `accepted` names RRM_Ini_GetARPTable for both, because texts in
+// the log must not change. "%.0s" skips the name of the calling function.
 constexpr RequestStyle TABLE = {
     .rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>,
     .otherHostStatus = ISCSI.otherHostStatus,
     .traceFormats = {
         .before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 // clang-format off
 constexpr RequestFormat PING           = {ISCSI, 0x33B, 148, CT_REPLY_SIZE, PORT_ONLY, 20};
 constexpr RequestFormat GET_SETTINGS   = {
@@ -56,8 +55,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
 }
 
 // Converts the settings that an agent has sent. If the port does not support IPv6, swap_NicConfigIPv6() does not change
-// the IPv6 settings in the caller's record. If the caller has used the record before, it can still contain the IPv6
-// settings of another port. So this function first clears Ipv6Available, which marks these settings as invalid.
+// the IPv6 settings. So Ipv6Available must be cleared first.
 static void convertReceivedNetworkSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
 {
     config->Ipv6Available = 0;
@@ -81,8 +79,8 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);  // offset in the record
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
-    // The first read sends the request, and the second read uses the same reply. If the port has no IPv6 settings, the
-    // reply can be shorter. So first read the byte that says whether the port has IPv6 settings.
+    // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
+    // them.
     request.markFailedUnless(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
     request.readRecord(RECEIVED_RECORD_OFFSET, config, convertReceivedNetworkSettings,
                        hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
@@ -208,8 +206,8 @@ RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_AR
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     Request request(GET_ROUTES, host, port);
-    // readArpOrRoutingTable() stores table->max_entries only after a success. The caller also needs this number if its
-    // table is too small. In this case, the agent has accepted the request, and the reply contains the number.
+    // readArpOrRoutingTable() stores table->max_entries only after a success. The caller also needs this number if the
+    // table is too small.
     if (readArpOrRoutingTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA &&
         request.hasReply() && request.exchange().isAccepted())
         table->max_entries = request.readReplyPayloadFrom(MAX_ENTRIES_OFFSET).u32be();

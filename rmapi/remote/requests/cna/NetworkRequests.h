@@ -1,8 +1,7 @@
 // Requests for the network settings of remote iSCSI functions. RmIscsiNetwork.h describes the arguments and status
 // codes.
 //
-// If `host` is not managed through an agent, the functions return RM_STATUS_ERROR_ILLEGAL_MAC. This is the same status
-// as for a port (a MAC address) that the remote host does not have.
+// If `host` is not managed through an agent, the functions return RM_STATUS_ERROR_ILLEGAL_MAC, as for an unknown port.
 #pragma once
 
 #include "RmIscsiNetwork.h"

@@ -8,8 +8,8 @@ constexpr RequestStyle NIC = {
     .type = CT_GS4,
     .traceFormats = {.failed = FAILED_LINE, .unknownCommand = "%s: Got a reject - not supported on remote host"}};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::getStatusWordOrRebootRequired), 0x12D, 400,
                                      GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};

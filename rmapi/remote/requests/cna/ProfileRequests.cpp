@@ -20,8 +20,8 @@ static RM_STATUS getAriReplyStatus(const CtExchange& exchange)
 constexpr RequestStyle PLAIN = {.rule = rule::getStatusWordOrError, .type = CT_GS4};
 constexpr RequestStyle PAGE = {.rule = rule::getGs4StatusWord, .type = CT_GS4, .traceFormats = {.entry = nullptr}};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 // clang-format off
 constexpr RequestFormat GET_CONFIG        = {GS4,                 0x703, GS4_REQUEST_SIZE, 11180};
 constexpr RequestFormat SET_CONFIG        = {GS4,                 0x704, 11196,            GS4_STATUS_REPLY_SIZE};
@@ -39,8 +39,8 @@ constexpr RequestFormat SET_PROTOCOLS     = {
 
 // ---- The configuration of ports and functions
 
-// There are several versions of the record RM_ADAPTER_CONFIG_INFO. In the old versions, the active profile contains no
-// SR-IOV flags. With these versions, agents expect that the request for a change is sent twice, for an unknown reason.
+// In the old versions of the record RM_ADAPTER_CONFIG_INFO, the active profile contains no SR-IOV flags. With these
+// versions, agents expect each change twice, for an unknown reason.
 static bool hasOldRecordVersion(const RM_ADAPTER_CONFIG_INFO& config)
 {
     constexpr uint32_t LAST_OLD_VERSION = 3;
@@ -75,9 +75,8 @@ static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire,
     }
 }
 
-// Sets the SR-IOV flags of a profile: PROFILE_SRIOV_ENABLED if SR-IOV is enabled for all NIC ports, and
-// PROFILE_SRIOV_MIXED if it is enabled for some of them. The first function of a port says whether SR-IOV is enabled
-// for the port.
+// Sets PROFILE_SRIOV_ENABLED if SR-IOV is enabled for all NIC ports, and PROFILE_SRIOV_MIXED if it is enabled for some.
+// The first function of a port decides.
 static void setSriovFlagsFromFunctions(RM_PROFILE_CONFIG& profile, uint32_t ports)
 {
     bool someEnabled = false, someDisabled = false;
@@ -115,8 +114,8 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
 {
     constexpr uint32_t RECORD = 8;  // offset in the payload
     Request request(GET_CONFIG, host, port);
-    // The reply may end before the field `reserved` of the last port. So first read the number of ports, to find the
-    // smallest length that the record can have. Then read the record from the same reply.
+    // The reply may end before the field `reserved` of the last port. So the smallest length of the record depends on
+    // the number of ports.
     uint32_t ports = 0;
     request.markFailedUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);

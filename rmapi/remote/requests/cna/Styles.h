@@ -18,9 +18,8 @@ constexpr NameOffsets PORT_ONLY = {8, NO_OFFSET};
 // Sends the request, and reads a list from the reply. If the caller's list is too small, the agent accepts the request,
 // but sends only the needed capacity.
 //
-// Besides the list, the reply contains one more number. For most lists, this is the largest possible number of entries.
-// The function reads this number from the offset `numberOffset`, and stores it in *number if it has read the whole
-// list.
+// If the whole list was read, *number receives the number at `numberOffset`. Usually, this is the largest possible
+// number of entries.
 template <typename List, typename Convert>
 RM_STATUS readListAndNumber(Request& request, ListOffsets offsets, List* list, uint32_t numberOffset, uint32_t* number,
                             Convert convert)
@@ -55,11 +54,11 @@ constexpr uint32_t GS4_STATUS_REPLY_SIZE = 248;
 // ---- Lists that are received in pages
 
 // Calls readPage(capacity, moreFollow) for each page, until the list is complete or full. readPage() adds the entries
-// of the next page to the list, increases `count` by their number, and sets `moreFollow` to true if there are more
-// pages. If the list is too small, readPage() sets `count` to the needed capacity, and returns an error.
+// of a page, increases `count`, and sets `moreFollow` if there are more pages. If the list is too small, it sets
+// `count` to the needed capacity, and returns an error.
 //
-// Before the call, `count` is the capacity of the list. Afterwards, it is the number of received entries, the needed
-// capacity if the list is too small, or 0 after any other failure.
+// `count` is the capacity of the list. Afterwards, it is the number of entries, the needed capacity, or 0 after another
+// failure.
 template <typename ReadPage>
 RM_STATUS readAllPages(uint32_t& count, ReadPage readPage)
 {

@@ -1,5 +1,5 @@
-// Requests for the dump directory of a remote host. A list of file names or a file can be longer than one reply. So the
-// list is received in pages, and the file in pieces.
+// Requests for the dump directory of a remote host. Long lists of file names are received in pages, and files in
+// pieces.
 #include <fcntl.h>
 #include <sys/random.h>
 #include <unistd.h>
@@ -13,9 +13,8 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
-// Checks whether the agent has accepted the request for the first page of file names. If the agent does not support
-// this request, it rejects the first page. Then getErrorIfRejected() returns RM_STATUS_ERROR_NOT_SUPPORTED. After any
-// other rejection, getVendorByteOrError() returns the error code that the reply contains.
+// Checks whether the agent has accepted the first request for file names. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the
+// agent does not support this request, and otherwise the error code of the reply.
 static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
@@ -43,8 +42,8 @@ constexpr RequestStyle PIECES = {.rule = getFilePieceReplyStatus,
                                                   .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
                                                   .succeeded = PAGES.traceFormats.succeeded}};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 constexpr RequestFormat GET_RETENTION = {COUNT, 0x10B, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
@@ -164,9 +163,8 @@ RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* 
 
 // ---- Files
 
-// Reads a remote dump file piece by piece, and writes the pieces to a local file. If the agent rejects the request for
-// a piece, sends the request again. But if the agent rejects the request for the first piece, returns an error at once,
-// because the file may not exist.
+// Reads a remote dump file piece by piece, and writes the pieces to a local file. Repeats rejected requests, but not
+// for the first piece, because the file may not exist.
 static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char* name, const Descriptor& copy)
 {
     constexpr int MAX_REJECTIONS = 3;                                      // limit for each piece
@@ -204,9 +202,8 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
     return RM_STATUS_OK;
 }
 
-// Returns a random name for a copy that is not complete yet. The name is random because other processes may be copying
-// the same dump file at the same time. The name of the dump file is not a part of it, because the result could be too
-// long.
+// Returns a random name, because other processes may be copying the same dump file. The name of this file is not
+// included, because the result could be too long.
 static std::string makeTemporaryFileName()
 {
     uint64_t random = 0;

@@ -14,9 +14,8 @@ constexpr RequestStyle SETTING = {
     .traceFormats = {.unknownCommand = "%s: Got a reject - not supported on remote host"}};
 constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values. The sizes of
-// ATTRIBUTE and VNTAG do not include the value that the request contains.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat). The sizes of ATTRIBUTE and VNTAG do not include the value.
 constexpr RequestFormat ATTRIBUTE = {SETTING, 0x457, 272, 248};
 constexpr RequestFormat VNTAG = {SETTING, 0x458, 276, 248};
 constexpr RequestFormat GET_LOGGING = {{.rule = rule::getVendorByteAsStatus}, 0x459};
@@ -51,8 +50,8 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
     if (const RM_STATUS failed = RM_SendHBAFileA(host, port, info->path, info->path))
         return failed;
 
-    // Then send the name of the file to the agent, which uses this file from now on. In the repository, the file has no
-    // path, and its name can differ from the original name.
+    // Then send the name of the file to the agent, which uses this file from now on. In the repository, the file can
+    // have another name.
     std::string name;
     if (const RM_STATUS failed = buildFileNameInRepository(info->path, name))
         return failed;
@@ -87,9 +86,8 @@ RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, cons
     return Request(SET_MODULE, host, port).writeRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
 }
 
-// Sets which messages the firmware of a converged adapter writes to its log. The firmware can write the log to four
-// destinations: a serial interface (UART), RAM, NVRAM and a TFTP server. The last four parameters are flags: 1 sets the
-// level for this destination, and 0 does not change it.
+// Sets which messages the firmware of a converged adapter logs. The last four parameters are the destinations of the
+// log: 1 sets the level, and 0 does not change it.
 RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                         uint32_t nvram, uint32_t tftp)
 {

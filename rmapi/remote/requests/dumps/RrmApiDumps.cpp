@@ -10,8 +10,8 @@ constexpr RequestStyle LOG_FILE = {.rule = rule::getVendorByteIfAcceptedElse<rul
                                    .type = CT_GS4,
                                    .noReplyStatus = RM_STATUS_ERROR};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host, timeout in seconds. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in
+// seconds (see RequestFormat).
 constexpr RequestFormat GENERATE = {DUMPS, 0x11B, CT_REQUEST_SIZE, 108, {}, 30};
 constexpr RequestFormat SET_CAPTURE = {LOG, 0x770, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat SAVE_LOG = {LOG_FILE, 0x771, 264, 248};

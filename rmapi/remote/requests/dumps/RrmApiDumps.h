@@ -13,15 +13,15 @@ RM_API RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* direc
 RM_API RM_STATUS RRM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory, uint32_t size);
 RM_API RM_STATUS RRM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory);
 RM_API RM_STATUS RRM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
-// Before the call, list->count is the capacity of the list. Afterwards, it is the number of dump files on the remote
-// host, even if the function could read only a part of the list.
+// list->count is the capacity of the list, and afterwards the number of dump files on the remote host, even if only a
+// part of the list was read.
 RM_API RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
 // Like RRM_GetDumpFileNames(). Also sets `isRejected` to true if the agent rejects the request, and to false if the
 // agent accepts the request or does not reply.
 RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRejected);
-// Copies a dump file into the local dump directory. An older copy of the file is kept until the whole file has arrived.
-// Returns RM_STATUS_ERROR_INVALID_ARG if the name contains a path, RM_STATUS_ERROR_WRITING_FILE if the local file
-// cannot be written, and RM_STATUS_ERROR_BAD_DATA if the received pieces do not match the size of the file.
+// Copies a dump file into the local dump directory. An older copy is kept until the whole file has arrived. Returns
+// RM_STATUS_ERROR_INVALID_ARG if the name contains a path, and RM_STATUS_ERROR_BAD_DATA if the pieces do not match the
+// size of the file.
 RM_API RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);
 
 // ---- Creating dumps and firmware logs (RrmApiDumps.cpp). The remote host creates the files, and keeps them.

@@ -1,6 +1,5 @@
-// The common parts of the requests to the multipath driver of a remote host. These requests contain neither a port nor
-// a host. Their records are converted as a sequence of 32-bit words. So the bytes of texts are also reversed in each
-// word.
+// The common parts of the requests to the multipath driver of a remote host. Records are converted as 32-bit words. So
+// the bytes of texts are also reversed in each word.
 #pragma once
 
 #include "rmapi/remote/ct/Request.h"
@@ -43,9 +42,8 @@ constexpr MultipathFormat makeFormatWithExactReply(const char* name, uint16_t op
     return format;
 }
 
-// A request to a multipath driver. In the functions of this class, each `size` is in bytes and must be a multiple of 4.
-//
-// The request is sent by the first function that needs the reply, and only once. All further calls use the same reply.
+// A request to a multipath driver. Each `size` is in bytes and must be a multiple of 4. The first function that needs
+// the reply sends the request.
 class MultipathRequest : public Request {
 public:
     MultipathRequest(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port)

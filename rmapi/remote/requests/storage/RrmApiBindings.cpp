@@ -14,9 +14,8 @@ constexpr RequestStyle WITH_MISSPELT_TRACE = {
     .traceFormats = {.before = "\n%.0sRRM_RemvoveAllPersistentBindings: Before call IssueMgmtCmd: rSize=%08x"}};
 
 constexpr PagedListFormat BINDINGS = {.opcode = 0x171, .tooSmallStatus = RM_STATUS_ERROR_MORE_DATA};
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values. The sizes of SET and REMOVE do not
-// include the entries of the list.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat). The sizes of SET and REMOVE do not include the entries of the list.
 constexpr RequestFormat SET = {WITH_STATUS, 0x172, 132, 112};
 constexpr RequestFormat REMOVE = SET.withOpcode(0x173);
 constexpr RequestFormat REMOVE_ALL = {WITH_MISSPELT_TRACE, 0x174, 128, 108};

@@ -1,6 +1,5 @@
-// The requests for DH-CHAP differ only in their opcodes and their records. In the payload of a request, one or two
-// records begin at offset 12. In the payload of a reply, there is a status at offset 4, and a record or a list at
-// offset 8.
+// The requests for DH-CHAP differ only in their opcodes and their records. A request contains one or two records. A
+// reply contains a status, and a record or a list.
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
 
 #include <algorithm>
@@ -15,8 +14,8 @@ SENT_FIELDS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(
 
 namespace {
 
-// Replies are not converted completely. Agents send the new secrets in PasswordReply and the whole record in StateReply
-// in little-endian byte order, which is also the order of this host. So these parts are copied as bytes.
+// Agents send the new secrets in PasswordReply, and the whole record in StateReply, in little-endian byte order. So
+// these parts are copied as bytes.
 FIELD_LIST(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
            FIELD(currentRemote), BYTES_FROM_TO(newLocal, newRemote))
 FIELD_LIST(Entity, HBA_NAME, FIELD(wwn))
@@ -72,9 +71,8 @@ void writeRecord(Request& request, uint32_t offset, const void* record, const Re
     explicit_bzero(wire, sizeof wire);
 }
 
-// Writes the capacity of the list into the request, and then the list itself, which begins with the capacity again. The
-// last 4 bytes of the list are not sent. This looks like a mistake, but agents have always received the list in this
-// form, so it must not change. If a long list does not fit into the request, its end is not sent either.
+// Writes the capacity of the list into the request, and then the list itself, without its last 4 bytes. This looks like
+// a mistake, but agents have always received this form, so it must not change. Cuts a list that does not fit.
 void writeDhchapEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 {
     constexpr uint32_t LIST = RECORDS_OFFSET + sizeof list.count;
@@ -100,8 +98,7 @@ void markFailedUnlessSecretsFit(Request& request, const uint8_t* password)
                                  RM_STATUS_ERROR_BAD_DATA);
 }
 
-// Sends a DH-CHAP command to the agent. `first` and `second` are the records that this command needs, for example
-// settings and a secret (see the constants of the type Command). If the command reads data, `output` receives the
+// Sends a DH-CHAP command to the agent. `first` and `second` are the records of the request. `output` receives the
 // record or the list of the reply.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                                const void* second, void* output)

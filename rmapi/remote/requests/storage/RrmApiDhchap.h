@@ -1,16 +1,14 @@
 // Requests for DH-CHAP authentication on remote hosts, with the first version of the records. The public API calls only
-// one of these functions: RRM_GetAuthenticationState(). The library exports all of them, so other programs may call the
-// others.
+// RRM_GetAuthenticationState(). Other programs may call the other functions.
 //
-// The functions return RM_STATUS_ERROR if a pointer is null, or if no reply arrives. Otherwise, they return the status
-// that the remote host reports. If they fail, they do not change the caller's record, except for the count of a list.
+// They return RM_STATUS_ERROR if a pointer is null or no reply arrives, and otherwise the status of the remote host. A
+// failure changes only the count of a list.
 #pragma once
 
 #include "RmDhchap.h"
 
-// Before the call, list->count is the capacity of the list. Afterwards, it is the number of entities. Returns
-// RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small, and sets list->count to the needed capacity. Returns
-// DHCHAP_STATUS_BAD_VALUE if the capacity is larger than DHCHAP_MAX_ENTITIES.
+// list->count is the capacity of the list, and afterwards the number of entities, even with
+// RM_STATUS_ERROR_BUFFER_TOO_SMALL. Returns DHCHAP_STATUS_BAD_VALUE if the capacity is larger than DHCHAP_MAX_ENTITIES.
 RM_API RM_STATUS RRM_GetAuthConfigList(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list);
 RM_API RM_STATUS RRM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config);
 RM_API RM_STATUS RRM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,

@@ -7,8 +7,8 @@
 
 constexpr RequestStyle LUNS = {.rule = rule::getVendorByteOrError};
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat LUN_LIST = {LUNS, 0x1E1, 136, CT_REPLY_SIZE, {16, NO_OFFSET}};
 constexpr RequestFormat SET_MASK = {LUNS, 0x1E2, 152, 112, {32, NO_OFFSET}};
 constexpr RequestFormat PORT_UNMASKED = {LUNS, 0x1E3, 128, 112, {16, NO_OFFSET}};
@@ -20,8 +20,8 @@ constexpr RequestFormat SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO
 
 // ---- Masks
 
-// Lists the LUNs of a target, and which of them are masked. A remote host keeps two lists of masks. `selector` is 0 for
-// the first list, and 1 for the second one. Only the remote host defines what each list is for (see RmLuns.h).
+// Lists the LUNs of a target, and which of them are masked. `selector` is 0 or 1 for one of the remote host's two lists
+// of masks (see RmLuns.h).
 RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
@@ -58,8 +58,8 @@ RM_STATUS RRM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
         .send();
 }
 
-// Reads whether the LUNs behind a port are masked. *unmasked receives 0 if they are, and otherwise another number.
-// `selector` is 0 for the first list of masks, and 1 for the second one (see RmLuns.h).
+// Reads whether the LUNs behind a port are masked. If they are, *unmasked receives 0. `selector` selects the list of
+// masks (see RmLuns.h).
 RM_STATUS RRM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return Request(PORT_UNMASKED, host, port).writeWord(FIRST_FIELD, selector).readWord(FIRST_FIELD, unmasked);
@@ -115,8 +115,8 @@ RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
 
 // ---- Lists of priorities
 //
-// These lists are received in pages. Each page contains the total number of entries in the list, and then some of the
-// entries. The byte order of the entries is not converted.
+// Each page of these lists contains the total number of entries, and some of the entries. Their byte order is not
+// converted.
 
 namespace {
 
@@ -150,8 +150,8 @@ public:
     {
     }
 
-    // Reads the whole list. Before the call, `count` is the capacity of the list. Afterwards, it is the total number of
-    // entries that the agent has. Returns RM_STATUS_ERROR_MORE_DATA, and copies nothing, if the list is too small.
+    // Reads the whole list. `count` is the capacity, and afterwards the total number of entries. Returns
+    // RM_STATUS_ERROR_MORE_DATA, and copies nothing, if the list is too small.
     RM_STATUS read(uint32_t& count)
     {
         Request first(m_version.format, m_request.host, m_request.port, m_callerName);

@@ -3,9 +3,8 @@
 
 #include "rmapi/remote/requests/storage/MultipathRequest.h"
 
-// The functions below have these arguments: name of the request in the log, opcode, size of the request, capacity of
-// the reply, timeout, and the offset of the driver's status in the reply. The sizes of ADD_PATHS, REMOVE_PATHS,
-// EXPORT_PATHS and IMPORT_PATHS do not include the paths.
+// The arguments are the name in the log, opcode, request size, reply size, timeout, and offset of the driver's status.
+// The sizes of ADD_PATHS, REMOVE_PATHS, EXPORT_PATHS and IMPORT_PATHS do not include the paths.
 constexpr MultipathFormat ROUTE_COUNT = makeFormatWithExactReply("remoteMpGetCount", 0x191, 108, 112, QUICK);
 constexpr MultipathFormat FREE_PATH_COUNT = makeFormatWithExactReply("remoteMpGetCount", 0x197, 108, 112, QUICK);
 constexpr MultipathFormat DEVICE_FREE_PATH_COUNT = makeFormatWithExactReply("remoteMpGetCount", 0x195, 180, 112, QUICK);
@@ -104,8 +103,7 @@ static uint32_t getRouteControlSizeForType(uint32_t type)
     return type == MPL_CONTROL_PATH_SET ? sizeof(mplRouteControl) : CONTROL_HEADER_SIZE;
 }
 
-// Returns the size of the caller's record. It depends on the type of the record, and can be smaller than the struct.
-// The type is the first word of the record. loadLe() also reads this word if the record is not aligned.
+// Returns the size of the caller's record, which depends on the type in its first word. The record may not be aligned.
 static size_t getRouteControlSize(const mplRouteControl* control)
 {
     return control ? getRouteControlSizeForType(loadLe<uint32_t>(control)) : 0;
@@ -156,8 +154,8 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
     MultipathRequest request(GET_CONTROL, host, port);
     request.markFailedUnless(control).markFailedUnless(size >= CONTROL_HEADER_SIZE && size <= sizeof *control,
                                                        RM_STATUS_ERROR_BAD_DATA);
-    // The size of the record depends on the type, which is the first word of the record. The first readReply() sends
-    // the request. If it fails, the calls below do nothing, and return the same status.
+    // The first word of the record is its type, which decides the size. The first readReply() sends the request. After
+    // a failure, the calls below do nothing.
     uint32_t type = 0;
     request.writeRecordAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
     request.markFailedUnless(getRouteControlSizeForType(type) <= size, RM_STATUS_ERROR_BAD_DATA);
@@ -281,10 +279,8 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     return request.status();
 }
 
-// Finds the name that udev has given to a SCSI device of the remote host. `device` is the SCSI address of the device,
-// for example "2:0:3:1". `udevName` receives the name, for example a path in /dev/disk/by-id.
-//
-// Texts are also sent as 32-bit words, like all data of the multipath driver (see MultipathRequest.h).
+// Finds the udev name of a SCSI device, for example a path in /dev/disk/by-id. `device` is the SCSI address, for
+// example "2:0:3:1". Texts are also sent as 32-bit words (see MultipathRequest.h).
 RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
     constexpr uint32_t MIN_LENGTH = 2;                 // of both names, in characters

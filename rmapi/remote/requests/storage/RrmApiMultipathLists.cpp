@@ -1,7 +1,7 @@
-// Requests for the lists of a multipath driver. A list consists of a header and entries.
+// Requests for the lists of a multipath driver.
 //
-// If a list is empty, requests and replies still contain one entry. But the caller's list may have no memory for this
-// entry. So these functions never read or write more entries than the capacity of the caller's list.
+// A list is always sent with at least one entry. But the caller's list may have no memory for this entry. So never read
+// or write more entries than its capacity.
 #include <algorithm>
 
 #include "rmapi/remote/requests/storage/MultipathRequest.h"
@@ -27,16 +27,15 @@ public:
     uint64_t getSizeForEntries(uint32_t entries) const { return m_headerSize + uint64_t(entries) * m_entrySize; }
     uint64_t getWireSizeForEntries(uint32_t entries) const { return getSizeForEntries(std::max(entries, 1u)); }
 
-    // A request for a list has the form of a list with one entry. Its header contains the capacity of the caller's
-    // list. The header can also select what to read, for example the route whose paths are needed. This function writes
-    // the header, and also the first entry if the caller's list has space for one.
+    // Writes the header of the caller's list, and the first entry if the list has space for one. The header contains
+    // the capacity. It can also select what to read, for example the route whose paths are needed.
     void writeHeaderAndFirstEntry(MultipathRequest& request, uint32_t offset) const
     {
         request.writeRecordAsWords(offset, m_bytes, getSizeForEntries(std::min(m_capacity, 1u)));
     }
 
-    // Copies all complete words of the reply, but not more than `limit` bytes, to this position in the list. Skips
-    // words for which the list has no space. Returns the size of all words in bytes, including the skipped ones.
+    // Copies the complete words of the reply to this position in the list, up to `limit` bytes. Skips words that do not
+    // fit, but counts them in the returned size.
     size_t copyWords(ByteReader reply, uint64_t position, size_t limit = SIZE_MAX)
     {
         const size_t size = std::min(reply.remaining(), limit) & ~(sizeof(uint32_t) - 1);
@@ -67,8 +66,7 @@ private:
 
 // ---- Lists that are received in chunks
 //
-// A chunk is a part of the list. The request contains the position of the chunk in the list, in bytes. The reply
-// contains the same position, and then the chunk.
+// A chunk is a part of the list. The request and the reply contain the position of the chunk in the list, in bytes.
 
 constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;  // offsets in the payload
 
@@ -134,9 +132,9 @@ RM_STATUS readFurtherListChunks(const MultipathFormat& listFormat, const HBA_NAM
     return received == total ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
-// Reads a whole list. If the caller's list is too small, the driver rejects the request for the first chunk with the
-// status MPL_BUFFER_TOO_SMALL. If sendsNeededCapacity is true, this reply also contains the header of the list, with
-// the needed capacity, and the first entry.
+// Reads a whole list. If the caller's list is too small, the driver rejects the first request with
+// MPL_BUFFER_TOO_SMALL. If sendsNeededCapacity is true, this reply also contains the header, with the needed capacity,
+// and the first entry.
 RM_STATUS readListInChunks(const MultipathFormat& listFormat, const HBA_NAME& host, const HBA_NAME& port,
                            CallersList list, bool sendsNeededCapacity)
 {

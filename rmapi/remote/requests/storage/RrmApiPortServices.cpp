@@ -6,8 +6,8 @@
 
 // ---- Booting
 
-// Each format lists the first members of RequestFormat: style, opcode, size of the request, size of the reply buffer,
-// offsets of the port and the host. Missing members have their default values.
+// Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
+// RequestFormat).
 constexpr RequestFormat SET_BOOT_BIOS = {{.rule = rule::getVendorByteOrNotSupported}, 0x118, 128, 112};
 constexpr RequestFormat SET_NETBOOT = {{.rule = rule::getVendorByteAsStatus}, 0x12E, 144, 108, {24, 32}};
 
@@ -37,8 +37,8 @@ constexpr uint32_t DRIVER_VALUE = 8, LEVEL_COUNT = 12, LEVEL_VALUES = 24;  // of
 static RM_STATUS requestPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& list)
 {
     const RM_STATUS status = request.send();
-    // These two errors mean that the switch does not support priority levels, or that the link is down. The reply still
-    // contains the setting of the driver. readWord() does nothing after an error, so use a ByteReader.
+    // Even with these two errors, the reply contains the setting of the driver. readWord() does nothing after an error,
+    // so use a ByteReader.
     if (status == RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH || status == RM_STATUS_ERROR_LINK_DOWN) {
         ByteReader reply = request.readReplyPayloadFrom(DRIVER_VALUE);
         if (const uint32_t value = reply.u32be(); reply.ok())

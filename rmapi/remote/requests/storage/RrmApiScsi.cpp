@@ -9,8 +9,8 @@
 
 // ---- The mapping of LUNs to devices
 
-// Returns the status of the reply to RRM_GetFcpTargetMapping(). If the agent has rejected the request, the caller
-// receives only the three error codes that concern the port itself, and RM_STATUS_ERROR in place of all other codes.
+// Returns the status of the reply to RRM_GetFcpTargetMapping(). For a rejected request, this is one of three error
+// codes that concern the port, or RM_STATUS_ERROR.
 static RM_STATUS getTargetMappingReplyStatus(const CtExchange& exchange)
 {
     const RM_STATUS status = exchange.vendorByte();
@@ -66,16 +66,16 @@ struct Command {
     // If the data do not fit into the caller's buffer, this library copies only their beginning, and returns this
     // status.
     RM_STATUS statusIfDataCut = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    // If sense data do not fit into their buffer, true means that their beginning is copied, and that the status is
-    // RM_STATUS_ERROR_BUFFER_TOO_SMALL. False means that nothing is copied, and that the status is RM_STATUS_ERROR.
+    // If sense data are too long for their buffer, true means that their beginning is copied, with
+    // RM_STATUS_ERROR_BUFFER_TOO_SMALL. False means that nothing is copied, with RM_STATUS_ERROR.
     bool maySenseBeCut = true;
 };
 
 constexpr RequestStyle ANY = {.rule = getScsiReplyStatus}, STRICT = {.rule = checkScsiReplyStrictly};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
-// REPORT_LUNS has the statusIfDataCut RM_STATUS_OK: the command succeeds even if the list of LUNs does not fit into the
-// buffer. The list begins with its whole length, so the caller can see that entries are missing.
+// REPORT_LUNS succeeds even if the list does not fit into the buffer. The length at the beginning of the list shows the
+// caller that LUNs are missing.
 constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, ScsiData::LunList, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
 constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, ScsiData::Inquiry, SCSI_INQUIRY_SIZE};
 constexpr Command CAPACITY = {{STRICT, 0x164, 144, SHORT_REPLY, {16, 24}}, ScsiData::Capacity, sizeof(LunCapacity)};

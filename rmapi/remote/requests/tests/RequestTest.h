@@ -1,6 +1,5 @@
-// The fixture for tests that compare requests byte by byte, and that send files to a test agent.
-//
-// The agent needs a simulated network. So the first line of a test file that uses this fixture must be:
+// The fixture for tests that compare requests byte by byte, and that send files to a test agent. The first line of a
+// test file that uses this fixture must be:
 //
 //     // CTest runs this file on a simulated host: --scenario none --net NAME=10.34.0.1
 #pragma once
@@ -29,8 +28,8 @@ protected:
         return RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "local.bin", nullptr);
     }
 
-    // Returns the field of a request that contains the name of a file, in hexadecimal: the size of the field, 28 zero
-    // bytes, and the name with a NUL at its end. Zeros fill the last word of the request.
+    // Returns the field that contains the name of a file in a request, in hexadecimal: the size, 28 zero bytes, and the
+    // name with a NUL. Zeros fill the last word.
     static std::string formatFileName(const std::string& name)
     {
         constexpr size_t NAME_OFFSET = 32;

@@ -1,5 +1,5 @@
-// Tests how attribute blocks are read from remote hosts. A block consists of the number of its entries, and then of a
-// tag, a length and a value for each entry.
+// Tests how attribute blocks are read from remote hosts. A block consists of a count, and of a tag, a length and a
+// value for each entry.
 //
 // CTest runs this file on a simulated host: --scenario none --net rrm-attributes=10.41.0.1
 #include "rmapi/remote/requests/RrmApiAttributes.h"
@@ -75,11 +75,9 @@ protected:
 
 TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 {
-    // Each row contains the block that the agent sends, the size of the caller's buffer, and the expected result. The
-    // constants SENT and COPIED contain the same block, in network byte order and in the byte order of this host.
+    // SENT and COPIED contain the same block, in network byte order and in the byte order of this host.
     //
-    // The library first compares the size of the block with the buffer of the caller. A block that fits into this
-    // buffer can still be too long for a reply.
+    // A block that fits into the caller's buffer can still be too long for a reply.
     constexpr uint32_t LONGEST_REPLY = 9216, BLOCK_POSITION = 108;
     constexpr uint32_t TOO_LONG_FOR_A_REPLY = LONGEST_REPLY - BLOCK_POSITION + 1;
     const struct {
@@ -168,8 +166,7 @@ TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
 TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 {
     // The agent refuses each request with the status "overheated", but also sends the block SENT. The functions must
-    // return the status. They must also copy the block in the byte order of this host (COPIED). Only
-    // RRM_GetPortAttributes() must not copy it.
+    // return the status. They must also copy the block, except for RRM_GetPortAttributes().
     const struct {
         BlockCall call;
         const char* opcode;
@@ -190,13 +187,11 @@ TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 
 TEST_F(RemoteAttributes, ReturnsTheStatusOfARefusal)
 {
-    // Most refusals contain two statuses: one in the explanation, and one in the vendor byte. Functions for attributes
-    // return the first one, whatever the reason of the refusal. Functions for statistics return the second one, but
-    // only if the reason is REASON_VENDOR. With any other reason, the vendor byte is not a status, and they return the
-    // general error.
+    // Functions for attributes return the explanation. Functions for statistics return the vendor byte if the reason is
+    // REASON_VENDOR, and otherwise the general error.
     //
-    // There are two exceptions. RRM_GetServerAttributes() always returns the general error. And if the agent does not
-    // support the request, RRM_GetDiscoveryAttributes() returns RM_STATUS_ERROR_NOT_SUPPORTED.
+    // There are two exceptions. RRM_GetServerAttributes() always returns the general error.
+    // RRM_GetDiscoveryAttributes() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
     constexpr RM_STATUS EXPLANATION = RM_STATUS_ERROR_WWN_FORMAT, VENDOR_BYTE = RM_STATUS_ERROR_ILLEGAL_INDEX;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     const struct {

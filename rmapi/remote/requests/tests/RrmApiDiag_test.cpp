@@ -50,9 +50,8 @@ protected:
 
 TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
 {
-    // Each row of the table below contains a call, and the request that this call must send. The agent refuses all
-    // these requests, because only their format matters. formatStart() returns the payload of a request that starts a
-    // diagnostic test.
+    // Each row of the table below contains a call and its request. The agent refuses all requests, because only their
+    // format matters. formatStart() returns the payload of a request that starts a test.
     constexpr HBA_NAME DESTINATION{{1, 2, 3, 4, 5, 6, 7, 8}};
     constexpr uint8_t INTERNAL = 1, STOP = 1, CONTINUE = 0, ENDLESS = 1, LIMITED = 0;
     constexpr uint32_t CYCLES = 5, LANE = 2, HANDLE = 0x01020304, UNCHANGED = 77;
@@ -233,8 +232,8 @@ TEST_F(DiagRequests, CopiesResultsOfRunningAndFinishedTests)
 
 TEST_F(DiagRequests, CopiesOnlyTheValidFieldsOfDPortResults)
 {
-    // A phase consists of its result, its number, its flags and a reserved byte, its latency, and its errors. The
-    // errors are valid only if the lowest bit of the flags is set, as in the second phase.
+    // A phase consists of its result, number, flags, a reserved byte, latency and errors. The errors are valid only if
+    // the lowest bit of the flags is set.
     const std::string state = formatWord(5), overallResult = "01", phaseCount = "02";
     const std::string roundTrip = formatWord(1200), distance = formatWord(20), frameSize = "0840", buffers = "0008";
     const std::string firstPhase = "0102fe00" + formatWord(12) + formatWord(9);
@@ -299,8 +298,8 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route), RM_STATUS_OK);
     EXPECT_EQ(route.HopCount, 20u);
 
-    // A loop map with more than 128 entries is rejected as bad data. A load list with more than 64 entries is rejected
-    // with the general error. (The load list contains the programs in the flash memory of an adapter.)
+    // A loop map with more than 128 entries is rejected as bad data. A load list (of flash programs) with more than 64
+    // entries is rejected with the general error.
     agent.sendOrder(
         formatOrderToReplyWithPayload(opcodes::LOOP_MAP, unusedWord + formatWord(128 + 1) + formatZeros(128 * 4)));
     EXPECT_EQ(RRM_DiagGetLoopMap(host, PORT, &map), RM_STATUS_ERROR_BAD_DATA);
@@ -321,8 +320,8 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
 
 TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
 {
-    // The host has no adapters, so the type of the adapter cannot be read. Then the library reads only the 64 registers
-    // that older agents also send. The record has space for 79 registers.
+    // The type of the adapter cannot be read, because the host has no adapters. So the library reads only the 64
+    // registers that older agents also send.
     constexpr uint32_t FIRST_REGISTER = 0xE200FD0F;
     constexpr size_t LAST_REGISTER = 78;  // index
     const std::string unusedWord = formatZeros(4), otherRegisters = formatZeros(63 * 4);
@@ -338,10 +337,9 @@ TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
 
 TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
 {
-    // The library finds the type of the adapter in its attributes. This must also work if the adapter is too hot. Then
-    // the agent refuses the request for the attributes, but also sends the attributes: their number, and then the tag,
-    // the length and the value of each attribute. DiagVersion must be at least 2, because older agents do not send all
-    // registers.
+    // The library finds the type of the adapter in its attributes: their number, and the tag, length and value of each
+    // one. If the adapter is too hot, the agent refuses the request, but still sends them. Agents with a DiagVersion
+    // below 2 do not send all registers.
     const std::string unusedWord = formatZeros(4);  // at the beginning of each payload
     const std::string diagVersion = "0220 0004 00000002", deviceId = "020e 0004 0000f100";
     agent.sendOrder(formatReplyOrder(opcodes::ADAPTER_ATTRIBUTES,
@@ -359,9 +357,8 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, KIND_OF_PELLIX);
 
-    // The agent refuses the request for the features with an error. So the library cannot read all registers. It also
-    // must not use the older request, which reads the first 64 registers: the port may be a NIC or iSCSI function, and
-    // these functions do not support the older request. The call returns the error.
+    // The features cannot be read, so the call fails. The library must not use the older request for registers, because
+    // the port may be a NIC or iSCSI function, which does not support that request.
     agent.replyNormallyTo(opcodes::FEATURE);
     constexpr uint32_t UNUSED_VENDOR_BYTE = 1;
     agent.sendOrder(

@@ -20,9 +20,8 @@ protected:
 
 TEST_F(FileTransfer, SendsTheWholeFile)
 {
-    // Sizes of requests in bytes. The first request contains the name of the file, "remote.bin". The next ones contain
-    // fragments of its content. A fragment that fills its request is never the last one, so another fragment follows,
-    // which can be empty.
+    // Sizes of requests. The first request contains the name of the file, and the others contain fragments of its
+    // content. After a fragment that fills its request, another one must follow, even an empty one.
     constexpr size_t NAME = 180, EMPTY_FRAGMENT = 136, FULL_FRAGMENT = 9216;
     constexpr size_t FRAGMENT_DATA = FULL_FRAGMENT - EMPTY_FRAGMENT;
     const struct {
@@ -98,8 +97,8 @@ TEST_F(FileTransfer, StopsAfterTheFirstRefusal)
     EXPECT_EQ(sendFile(contentOfThreeFragments), RM_STATUS_ERROR_FILE_NOT_FOUND);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    // The agent accepts the name without creating the file, so it cannot write the first fragment. No other fragment is
-    // sent. The second order says that the prepared reply is only for the first request, which contains the name.
+    // The agent accepts the name without creating the file. So it cannot write the first fragment, and no other
+    // fragment is sent. The second order limits the prepared reply to one request.
     agent.replyNormally();
     agent.sendOrder(formatReplyOrder(opcodes::SEND_FILE, {.payload = formatZeros(4)}));
     agent.sendOrder(formatLimitOrder(opcodes::SEND_FILE, 1));
@@ -128,8 +127,8 @@ TEST_F(FileTransfer, SendsOnlyFilesThatTheCallerMayRead)
         EXPECT_EQ(sendRepositoryFile(name), RM_STATUS_ERROR_OPENING_RESOURCE) << name;
     EXPECT_TRUE(agent.receivedRequests().empty());
 
-    // The test runs as root, who may read the secret file. A link of root can be trusted, because no other user can
-    // have created it. So the function follows this link, and sends the file.
+    // The test runs as root, who may read the secret file. The function follows a link of root, because no other user
+    // can have created this link.
     EXPECT_EQ(sendRepositoryFile("link-of-root"), RM_STATUS_OK);
     EXPECT_EQ(agent.query("file remote.bin"), "passwords...");
 }

@@ -17,8 +17,8 @@ protected:
 
 TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
 {
-    // sendFile() creates the file remote.bin on the remote host. A download then sends the flags, the names of port and
-    // host, and the name of the file. The download fails, because the remote host has no such port.
+    // A download sends the flags, the names of port and host, and the name of the file. It fails, because the remote
+    // host has no such port.
     EXPECT_EQ(sendFile("firmware"), RM_STATUS_OK);
     EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", WITH_OPTION), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD);
     EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(WITH_OPTION) + portAndHost + formatFileName("remote.bin"));
@@ -45,9 +45,8 @@ TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
 
 TEST_F(RemoteFirmware, ReturnsWhyADownloadWasRefused)
 {
-    // Vendor bytes that say why a download was refused. They have this meaning only if the reason is REASON_VENDOR and
-    // the explanation is 0. For all other refusals, RRM_DownloadFirmware() returns RM_STATUS_ERROR. STATUS_FOLLOWS is
-    // only for downloads to the FCoE chip. It means that the first word of data contains the status.
+    // These vendor bytes say why a download was refused, if the reason is REASON_VENDOR and the explanation is 0.
+    // STATUS_FOLLOWS is only for the FCoE chip: the first word of data is the status.
     constexpr uint8_t DOWNLOAD_FAILED = 0x03, WRONG_IMAGE_TYPE = 0x08, MAILBOX_BUSY = 0x13, MAILBOX_TIMEOUT = 0x14,
                       MAILBOX_FAILED = 0x15, STATUS_FOLLOWS = 0x17, REBOOT_NEEDED = 0x18;
     constexpr size_t FIRST_DATA_WORD = 108;

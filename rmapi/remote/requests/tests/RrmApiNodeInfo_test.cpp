@@ -1,5 +1,4 @@
-// Tests how the targets of a remote port are read. The first request reads their number, and each further request reads
-// a page of up to 16 targets.
+// Tests how the targets of a remote port are read: first their number, and then pages of up to 16 targets.
 //
 // CTest runs this file on a simulated host: --scenario none --net rrm-node-info=10.46.0.1
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"
@@ -122,11 +121,10 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 
 TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
-    // The port has 40 targets, and a page contains up to 16. The first request reads the number of targets. In these
-    // rows, the pages that follow do not match this number. READ_NODES_V2 calls RRM_GetAllNodeInfoV2().
+    // In these rows, the pages do not match the number of targets that was read before.
     //
-    // The texts in the log must not change, although some of them are not logical: for an empty page, "< 0" means that
-    // the length must be above 0.
+    // The texts in the log must not change, although some are not logical: for an empty page, "< 0" means that the
+    // length must be above 0.
     const auto formatPageOfSize = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
     constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;  // with the 120 bytes before the page, the reply has 9217 bytes
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
@@ -198,9 +196,8 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 
 TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 {
-    // The first request reads the number of targets. In these rows, this request fails. The texts in the log must not
-    // change. So "0 > request length" also stands for a reply that is too short. The length 9216 in these texts is the
-    // size of the reply buffer (CT_REPLY_SIZE).
+    // In these rows, the request for the number of targets fails. The texts in the log must not change. So "0 > request
+    // length" also stands for a reply that is too short.
     constexpr uint32_t UNUSED_EXPLANATION = 5;
     const struct {
         const char* scenario;
@@ -238,8 +235,7 @@ TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
 {
     // Each call sends four requests: one for the number of targets, and one for each of the three pages. So the
-    // requests 0 to 3 belong to the first call, and the requests 4 to 7 to the second call. The requests 2 and 6 read
-    // the second page.
+    // requests 2 and 6 read the second page.
     NodeList list(TARGETS);
     RRM_GetAllNodeInfo(host, portName, list);
     READ_NODES_V2(host, portName, list);
@@ -255,9 +251,8 @@ TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
     EXPECT_EQ(formatPayload(0), PAYLOAD_MARK + readCount + none + none + port + address);
     EXPECT_EQ(formatPayload(2), PAYLOAD_MARK + readPage + secondPage + none + port + address);
 
-    // The requests of RRM_GetAllNodeInfoV2(). The request for the count is one word longer than that of
-    // RRM_GetAllNodeInfo(). The request for a page also contains the kind of the targets, and ends within the address
-    // of the host: only the first half of the address is sent.
+    // The requests of RRM_GetAllNodeInfoV2(). The request for the count has one more word. The request for a page also
+    // contains the kind of the targets, but only half of the host's address.
     const std::string targetKind = formatWord(3), halfAddress = address.substr(0, address.size() / 2);
     EXPECT_EQ(formatPayload(4), PAYLOAD_MARK + readCount + none + none + none + port + address);
     EXPECT_EQ(formatPayload(6), PAYLOAD_MARK + readPage + secondPage + targetKind + none + port + halfAddress);

@@ -127,7 +127,6 @@ TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
 
 TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
 {
-    // Each row contains the reply of the agent, the capacity of the caller's list, and the expected status and count.
     // The call changes the caller's count only if the agent accepts the request, and its reply contains data.
     const auto formatReply = [&](const std::string& parameters) {
         return formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);

@@ -74,9 +74,8 @@ TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
     const auto readBindingSupport = [&] { return RRM_GetBindingSupport(host, PORT, 0, &support); };
     const auto startDiscovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
 
-    // The agent refuses each request. A refusal contains a reason, and also an error code in the vendor byte or in the
-    // status word. Each kind of request uses one of these two fields, and uses it only with certain reasons. All
-    // refusals also contain an explanation, which no function may return.
+    // A refusal contains an error code in the vendor byte or in the status word. Each kind of request uses only one of
+    // these two fields, and only with certain reasons. No function may return the explanation.
     constexpr uint8_t UNUSED_EXPLANATION = 5, NO_SUCH_PORT = 0x10;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED,
                         RESOURCES = RM_STATUS_ERROR_RESOURCES, BOOT_ENABLED = RM_STATUS_ERROR_BOOT_ENABLED,
@@ -144,8 +143,8 @@ TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
 
 TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
 {
-    // The third word of the payload says what makes the change take effect. A reply that is too short for this word is
-    // rejected. Additional bytes at the end of a reply are ignored.
+    // The third word of the payload says what makes the change take effect. A reply without this word is rejected.
+    // Additional bytes are ignored.
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::SET_PORT_ENABLED, "00000000 00000000 000000"));
     EXPECT_EQ(enable(), RM_STATUS_ERROR_BAD_DATA);

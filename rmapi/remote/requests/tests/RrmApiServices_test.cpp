@@ -65,8 +65,8 @@ TEST_F(RemoteServices, LogsDifferencesInTheReply)
     // The agent sends back the pattern with all bits inverted, as it must.
     EXPECT_EQ(captureLogFor(head + "fffefdfc fbfaf9f8 f7f6f5f4"), "");
 
-    // The byte with the index 5 is wrong. The log also contains its offset in the whole reply, which is 7d in
-    // hexadecimal: 104 bytes for the header, 16 for `head`, and 5 for the bytes before the wrong one.
+    // The byte with the index 5 is wrong. Its offset in the whole reply is 7d in hexadecimal: 104 bytes for the header,
+    // 16 for `head`, and 5 before the wrong byte.
     const std::string log = captureLogFor(head + "fffefdfc fb00f9f8 f7f6f5f4");
     EXPECT_NE(log.find("First Data Error at Data Offset 0005, Buffer Offset 007d"), std::string::npos) << log;
     EXPECT_NE(log.find("TEST:Response"), std::string::npos) << "the whole reply must be in the log";

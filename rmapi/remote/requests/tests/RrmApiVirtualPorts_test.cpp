@@ -63,8 +63,8 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
     EXPECT_EQ(ports[1].wwnn, SECOND_VIRTUAL_PORT);
     EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);  // the simulated driver invents this address
 
-    // The list is too small. With the order "normal", the agent sends the entries that fit. With the order "tight", it
-    // refuses the request, and sends only the needed capacity. Then the entry of the first round must remain.
+    // The list is too small. With the order "normal", the agent sends the entries that fit. With "tight", it sends only
+    // the needed capacity, and the entry must not change.
     PortList one(1);
     for (const char* mode : {"normal", "tight"}) {
         SCOPED_TRACE(mode);
@@ -149,9 +149,8 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
         EXPECT_EQ(list.count(), row.count);
     }
 
-    // Targets are sent in pages: two words that are not used, the number of entries in this page, another word, and the
-    // entries, which have 304 bytes each. If the highest bit of the number is set, another page follows. The agent
-    // sends the same page each time.
+    // A page consists of two unused words, the number of entries, another word, and the entries with 304 bytes each.
+    // The highest bit of the number announces another page.
     const std::string unused = "00000000 00000000 ", target(2 * 304, '5');
     const std::string lastPage = unused + "00000002 00000000", pageWithSuccessor = unused + "80000002 00000000";
     constexpr uint32_t CAPACITY = 5;
@@ -230,8 +229,8 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctionsAndReportsFailures)
     ASSERT_EQ(functions.count(), 3u);
     EXPECT_EQ(functions[2], (HBA_NAME{{0x02, 0, 0, 0, 0, 2}}));
 
-    // The list is too small. Normally, the agent accepts the request, and the library finds out that the functions do
-    // not fit. After the order "tight", the agent refuses the request with the status RM_STATUS_ERROR_MORE_DATA.
+    // The list is too small. Normally, the agent accepts the request, and the library notices this. After the order
+    // "tight", the agent refuses the request with RM_STATUS_ERROR_MORE_DATA.
     FunctionList few(2), none(0);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(few.count(), 3u);
@@ -257,8 +256,8 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctionsAndReportsFailures)
 
 TEST_F(RemoteVirtualPorts, AcceptsAReplyWithOnlyTheFunctionsThatFit)
 {
-    // The reply has a long header, and reports six functions. It contains only the four functions that fit into the
-    // list, or all six. formatOrderToReplyWithPayload() writes a short header, so zeros make this header longer.
+    // The reply reports six functions. It contains only the four functions that fit into the list, or all six.
+    // formatOrderToReplyWithPayload() writes a short header, so zeros make it longer.
     constexpr size_t CAPACITY = 4;
     constexpr uint32_t FUNCTIONS = 6;
     for (const size_t sent : {CAPACITY, size_t(FUNCTIONS)}) {

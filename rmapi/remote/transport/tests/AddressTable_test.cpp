@@ -25,8 +25,7 @@ static std::vector<uint8_t> listBytes(const RM_IP_INFO& info)
     return {bytes, bytes + sizeof info};
 }
 
-// The name of a host contains the id of its address: byte 0 says how the host is managed, byte 1 that the name contains
-// an id, and the id begins at byte 4.
+// Returns the name of a host that is managed through an agent. The id of its address begins at byte 4.
 static HBA_NAME makeHostName(uint8_t id)
 {
     return {{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, id}};
@@ -48,8 +47,8 @@ TEST(AddressTable, GivesAnIdToEachAddress)
     const RM_IP_INFO otherIpv6{.address = {10, 0, 0, 1, 9}, .port = 5001, .flags = RM_IP_V6};
     EXPECT_EQ(addAddress(otherIpv6), makeHostName(103));
 
-    // The table still contains the first record for each id. To find a record, the table reads only the id in the name
-    // of the host, so the first four bytes can be 0.
+    // The table still contains the first record for each id. It finds a record only by the id, so the first four bytes
+    // can be 0.
     EXPECT_EQ(listBytes(findAddress({{0, 0, 0, 0, 101}})), listBytes(ipv4));
     EXPECT_EQ(findAddress({{0, 0, 0, 0, 102}}).port, 5001);
 }

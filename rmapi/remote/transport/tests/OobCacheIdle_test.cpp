@@ -55,8 +55,8 @@ TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
     };
     countNewPackets();  // discards the packets of the connection setup
 
-    // The client sends no request for four minutes. In this time, it must have sent at least one probe, to which the
-    // system of the agent replies with a packet. The clock of the simulated host runs 50 times as fast as usual.
+    // During four minutes without a request, the client must send a probe, and receive a packet in reply. The clock of
+    // the simulated host runs 50 times as fast as usual.
     constexpr int PROBE_AND_REPLY = 2;
     std::this_thread::sleep_for(std::chrono::minutes(4));
     EXPECT_GE(countNewPackets(), PROBE_AND_REPLY);

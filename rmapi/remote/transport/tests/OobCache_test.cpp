@@ -1,5 +1,4 @@
-// Tests how the client reuses and shares its connections. Each request opens a connection and releases it afterwards.
-// Usually, the connection then stays open in a cache, and a later request reuses it.
+// Tests how the client reuses and shares its connections. After a request, a connection usually stays open in a cache.
 //
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
@@ -23,8 +22,8 @@ protected:
 
     static RM_IP_INFO makeAddress(int host) { return {{127, 0, 0, uint8_t(host)}, TEST_PORT}; }
 
-    // Gets a connection to the host with this number. Host 1 has the address 127.0.0.1, and so on. The client opens a
-    // new connection, or reuses or shares an open one. Returns the handle of the connection.
+    // Returns the handle of a connection to a host. Host 1 has the address 127.0.0.1, and so on. The connection can be
+    // new, reused or shared.
     static uint32_t connectToHost(int host)
     {
         uint32_t handle = 0;
@@ -90,8 +89,8 @@ TEST_F(OobCacheTest, PrefersTheConnectionThatTheSameThreadHasUsed)
 
 TEST_F(OobCacheTest, ClosesAnIdleConnectionIfTheClientHasNoFreeSlot)
 {
-    // Use all connections that the client can have, but at most 16 connections to each host. A seventeenth request to
-    // the same host would share one of these connections, and would not open a new one.
+    // Use all connections that the client can have, but at most 16 for each host. A seventeenth request to the same
+    // host would share one of these connections.
     constexpr int CONNECTIONS_PER_HOST = 16;
     const uint32_t idle = connectToHost(1);
     for (int i = 1; i < OOB_MAX_CONNECTIONS; ++i)
@@ -124,8 +123,8 @@ TEST_F(OobCacheTest, KeepsSixteenIdleConnectionsOpen)
 
 TEST_F(OobCacheTest, KeepsAConnectionWhileOtherHostsDoNotReply)
 {
-    // The hosts 1 and 2 do not reply to 16 requests each, so 32 connections are being used. The cache keeps at most 16
-    // idle connections open. Connections that are being used must not count as idle.
+    // These 32 connections are being used. They must not count as idle, because the cache keeps at most 16 idle
+    // connections open.
     for (int i = 0; i < 16; ++i) {
         connectToHost(1);
         connectToHost(2);
@@ -231,8 +230,8 @@ TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
             ASSERT_EQ(users.count(handle), round) << "number of users";
     }
 
-    // Each connection now has 16 users. So the next request to host 1 gets a new connection, whose handle is not in
-    // `users` yet. A request to host 2 never shares a connection to host 1.
+    // Each connection now has 16 users. So the next request to host 1 gets a new connection. A request to host 2 never
+    // shares a connection to host 1.
     EXPECT_EQ(users.count(connectToHost(1)), 0u);
     EXPECT_EQ(users.count(connectToHost(2)), 0u);
 }
@@ -240,8 +239,7 @@ TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
 TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
 {
     // The fixture has opened 16 connections to host 1, which is the limit. So one more request shares a used
-    // connection, which then has two users. When the first user releases the connection, it is not idle yet, so it
-    // stays open.
+    // connection. When one of the two users releases this connection, it stays open.
     const uint32_t shared = connectToHost(1);
     release(shared);
     closeIdleConnections();

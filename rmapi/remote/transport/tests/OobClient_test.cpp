@@ -32,8 +32,8 @@ protected:
 
 TEST_F(OobClientTest, SendsAndReceivesFrames)
 {
-    // The fixture has opened the connection `handle`, and the test itself is the peer. A frame consists of a mark, the
-    // version, the length of the payload, a tag and the payload. Each request on a connection has a different tag.
+    // The test is the peer of the connection. A frame consists of a mark, the version, the length of the payload, a tag
+    // and the payload. Each request has a different tag.
     using namespace std::string_literals;
     const std::string mark = "!!!TVXOBSTART!!!", version = "\0\1\0\0"s;
     Exchange first(handle, "ABCDE"), second(handle, "");
@@ -79,8 +79,8 @@ TEST_F(OobClientTest, FindsRepliesInAnyOrderBetweenOtherBytes)
 
 TEST_F(OobClientTest, DiscardsThePartOfAReplyThatDoesNotFit)
 {
-    // The two requests have the tags 0 and 1. The reply to the first request is longer than its buffer. The part that
-    // does not fit contains bytes that look like replies to the second request. The client must ignore them.
+    // The reply to the first request is longer than its buffer. The surplus contains bytes that look like replies to
+    // the second request (tag 1). The client must ignore them.
     constexpr uint32_t BUFFER_SIZE = 4;
     Exchange first(handle, "1", BUFFER_SIZE), second(handle, "2");
     const std::string surplus = makeFrame(1, "wrong") + std::string(20000, 'x') + makeFrame(1, "wrong");
@@ -127,9 +127,8 @@ TEST_F(OobClientTest, AllocatesNoMemoryForTheAnnouncedLength)
     EXPECT_EQ(request.wait(), OOB_OK);
     EXPECT_EQ(request.length(), ANNOUNCED_LENGTH);
 
-    // The peer continues to send this reply, and stops after 100 MB. The client must read these bytes without storing
-    // them. It only reads while a thread waits for a reply, so the test sends a second request. This request times out,
-    // because the first reply never ends.
+    // The peer sends another 100 MB of this reply, which the client must read without storing it. The client only reads
+    // while a thread waits, so the test sends a second request, which times out.
     const size_t before = countResidentPages();
     Exchange next(handle, "?", BUFFER_SIZE, TIMEOUT_SECONDS);
     std::thread writer([&] {
@@ -178,8 +177,8 @@ TEST_F(OobClientTest, OverwritesItsCopyOfALongRequest)
 
 TEST_F(OobClientTest, ReceivesOtherRepliesAfterATimeOutDuringAReply)
 {
-    // The time limit of request 0 ends when half of its reply has arrived. The limits of requests 1 and 2 are ten
-    // seconds. The reply contains frames that look like replies to request 2.
+    // The time limit of request 0 ends when half of its reply has arrived. This reply contains frames that look like
+    // replies to request 2.
     constexpr uint32_t REPLY_CAPACITY = 100, ONE_SECOND = 1;
     const auto start = Clock::now();
     Exchange request0(handle, "0", REPLY_CAPACITY, ONE_SECOND), request1(handle, "1"), request2(handle, "2");
@@ -230,12 +229,12 @@ TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
 
 TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 {
-    // The peer closes its socket without reading all data, which resets the connection. In the second round, the peer
-    // first shuts down its direction of the connection. Then the client's write fails with a different error.
+    // The peer closes its socket without reading all data, which resets the connection. In the second round, an earlier
+    // shutdown() makes the client's write fail with a different error.
     for (const bool shutsDownFirst : {false, true}) {
         SCOPED_TRACE(shutsDownFirst ? "after the end of the replies" : "with a reset only");
-        // Find the file descriptor that the client will get for its next connection. The system always chooses the
-        // lowest free number. So a copy of another descriptor gets this number, and the copy is closed at once.
+        // The client will get the lowest free file descriptor for its next connection. A copy of another descriptor
+        // shows which number this is.
         const int clientSocket = Descriptor(dup(peer.fd())).get();
         const uint32_t connection = open();
         PlainSocket leaving = listener.accept();
@@ -252,10 +251,8 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
         pollfd reset{clientSocket, 0, 0};
         ASSERT_EQ(poll(&reset, 1, NO_TIME_LIMIT), 1);
 
-        // The error of the write decides which status the requests get (see OobConnection::handleWriteError()). In the
-        // first round, the error is ECONNRESET. Then only the request that the client was writing gets the status
-        // OOB_RESET, and the other two requests get OOB_CONNECTION_LOST, as after each lost connection. In the second
-        // round, the error is EPIPE. Then all three requests get OOB_REFUSED.
+        // The client's write fails with ECONNRESET in the first round, and with EPIPE in the second one. The statuses
+        // depend on this error (see OobConnection::handleWriteError()).
         EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
         EXPECT_EQ(written.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
         EXPECT_EQ(queued.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
@@ -287,9 +284,8 @@ TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
 
 TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 {
-    // The destructor of Exchange cancels the first request, and releases its buffers, before the peer reads. But the
-    // peer must still receive the whole frame, because it would take the next request for a part of an incomplete
-    // frame.
+    // The first request is cancelled before the peer reads. The peer must still receive the whole frame. Otherwise, it
+    // would take the next request for a part of this frame.
     const std::string text(8 << 20, 'x');
     {
         const Exchange cancelled(handle, text);
@@ -305,9 +301,8 @@ TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 
 TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 {
-    // The requests have the tags 0 and 1. The first thread reads the socket for both requests. The time limit of its
-    // request ends while the reply to this request is arriving. Then the second thread must read the socket. The
-    // payload of the first reply looks like a reply to the second request, but must be ignored.
+    // The first thread reads the socket for both requests, until its time limit ends in the middle of its reply. Then
+    // the second thread must read the socket. It must ignore the false reply in the payload of the first one.
     constexpr uint32_t REPLY_CAPACITY = 100, ONE_SECOND = 1;
     Exchange first(handle, "0", REPLY_CAPACITY, ONE_SECOND), second(handle, "1");
     std::thread reader([&] { EXPECT_EQ(first.wait(), OOB_TIMED_OUT); });
@@ -348,7 +343,6 @@ TEST_F(OobClientTest, GivesEachThreadItsReplyOnASharedConnection)
 TEST_F(OobClientTest, CannotUseTheConnectionsOfTheParentInAForkedChild)
 {
     // The child has copies of the parent's sockets. It must not use them, but it can open a connection of its own.
-    // runInOtherProcess() returns the result of the function that the child has run.
     Exchange before(handle, "0");
     EXPECT_TRUE(runInOtherProcess([this] {
         const bool refused = Exchange(handle, "1").sendStatus == OOB_CONNECTION_LOST;

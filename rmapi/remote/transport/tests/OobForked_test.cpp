@@ -22,9 +22,8 @@ static bool isOpen(uint32_t handle)
 // This test must be the first one in the file, because its process must not have used the address table before.
 TEST(OobForked, ForkDuringFirstUseOfAddressTableDoesNotBlockChild)
 {
-    // IsProxyLocalhost() uses the address table. In each round, this test starts a new process, the parent. A thread of
-    // the parent uses the table for the first time. At the same moment, the parent forks a child, which must also be
-    // able to use the table.
+    // IsProxyLocalhost() uses the address table. A thread of a new process uses the table for the first time while the
+    // process forks a child. The child must also be able to use the table.
     const HBA_NAME unknown = {{HOST_OUT_OF_BAND, HOST_IN_TABLE}};
     for (int i = 0; i < 100 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([=] {

@@ -1,4 +1,4 @@
-// Tests that the server closes the connections of clients that are no longer there, or that no longer wait for a reply.
+// Tests that the server closes the connections of clients that are gone or no longer wait.
 //
 // CTest runs this file on a simulated host: --net oob-gone=10.88.0.1 --clock-speed 50
 #include <map>
@@ -38,9 +38,8 @@ static bool isOpen(uint32_t handle)
     return OOB_GetConnIpAddress(handle, &peer) == OOB_OK;
 }
 
-// Returns the arguments for a simulated host that opens two connections to the server. On the first connection, it
-// sends the request "half ADDRESS" and the first half of another request. On the second connection, it sends the
-// request "whole ADDRESS".
+// Returns the arguments for a simulated host with two connections to the server. The host sends "half ADDRESS" and half
+// of another request on the first one, and "whole ADDRESS" on the second one.
 static std::vector<std::string> makeClientHostArguments(const std::string& address)
 {
     const auto quoteForPrintf = [](const std::string& bytes) {
@@ -59,8 +58,8 @@ static std::vector<std::string> makeClientHostArguments(const std::string& addre
     return {"--net", "oob-gone=" + address, "--scenario", "none", "--", "bash", "-c", script};
 }
 
-// Starts a server for tests in which the clients are gone: they were unplugged, or no longer wait for a reply. For each
-// request, the server stores the handle of its connection in handlesByRequest.
+// Starts a server for tests in which the clients are gone. For each request, the server stores the handle of its
+// connection in handlesByRequest.
 class OobGone : public testing::Test {
 protected:
     OobGone()
@@ -80,10 +79,8 @@ TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
     const uint32_t ofUnplugged[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
     const uint32_t ofOther[] = {waitForHandle("half 10.88.0.3"), waitForHandle("whole 10.88.0.3")};
 
-    // One host loses its network cable. Then the server sends a reply to each host on its second connection. The server
-    // must notice in two ways that the unplugged host is gone. On the second connection, this host does not acknowledge
-    // the reply. On the first connection, it does not respond to the keep-alive probes, by which TCP checks a silent
-    // connection.
+    // The server must notice in two ways that a host was unplugged. On the second connection, the host does not
+    // acknowledge a reply. On the first one, it does not respond to the keep-alive probes of TCP.
     constexpr uint32_t TAG = 1;
     const std::string reply = "answer";
     unplugged.unplug();
@@ -102,9 +99,8 @@ TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
     }
 }
 
-// Opens as many connections as the server accepts, and sends this request on each. Then another client tries to
-// connect. Checks that the server closes one of the old connections to accept this client. But the server must not do
-// this within the first minute, because clients wait for a reply for up to a minute.
+// Opens as many connections as the server accepts, and sends this request on each. Checks that the server closes one of
+// them to accept another client, but not within a minute, because clients wait for a reply for so long.
 static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 {
     const auto start = std::chrono::steady_clock::now();
@@ -129,17 +125,16 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatGetNoReply)
 {
-    // Each client sends a complete request. The callback of the server, storeHandle(), sends no replies. Clients wait
-    // for a reply for up to a minute. After this time, the server must close one of their connections to accept another
-    // client.
+    // The callback of the server, storeHandle(), sends no replies. Clients wait for up to a minute. After this time,
+    // the server must close one of their connections to accept another client.
     constexpr uint32_t TAG = 1;
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(TAG, "whole"));
 }
 
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatSendIncompleteRequests)
 {
-    // Each client announces a request of 100 bytes, but sends only 4 of them. It may still send the rest within a
-    // minute. After this time, the server must close one of these connections to accept another client.
+    // Each client announces a request of 100 bytes, but sends only 4 of them. After a minute, the server must close one
+    // of these connections to accept another client.
     constexpr uint32_t TAG = 1, ANNOUNCED_LENGTH = 100;
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(TAG, "half", ANNOUNCED_LENGTH));
 }

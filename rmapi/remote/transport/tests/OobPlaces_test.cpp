@@ -1,5 +1,5 @@
-// Tests which connections the server closes if more clients connect than it can serve. A place is one of the
-// connections that the server can have at the same time.
+// Tests which connections the server closes if too many clients connect. A place is one of the connections that the
+// server can have.
 //
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
@@ -32,8 +32,8 @@ int reply(const Request& request, const std::string& text)
                                            request.handle);
 }
 
-// The server calls this function for each request. It sends the request back as its reply. It does not reply to a
-// request with the text "later", but stores the request in delayedRequests. The test then replies to this request.
+// The server calls this function for each request. It sends the request back as its reply. Requests with the text
+// "later" are only stored in delayedRequests.
 int replyOrDelay(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     const std::string text(static_cast<char*>(payload), length);
@@ -74,8 +74,8 @@ protected:
             std::this_thread::sleep_for(1ms);
     }
 
-    // Connects until the server replies to a request. The server can refuse the first attempts: if it has no free
-    // place, it must close another connection, but only one that has been idle for a second.
+    // Connects until the server replies to a request. A server without a free place must close another connection
+    // first, but only one that has been idle for a second.
     static PlainSocket connectUntilServed(const std::string& text)
     {
         for (int i = 0; i < 6000; ++i) {
@@ -94,9 +94,8 @@ protected:
 
 TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
 {
-    // A place is a connection that the server can accept. The server has as many clients as it can serve. Client 0
-    // waits for a reply, and client 1 has sent only 4 of the 8 bytes of its request. All other clients are idle,
-    // because they have received their replies.
+    // The server has as many clients as it can serve. Client 0 waits for a reply, and client 1 has sent only half of
+    // its request. All other clients are idle.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
         clients.push_back(connectToLocalServer());
     sendDelayedRequest(clients[0]);
@@ -140,16 +139,14 @@ TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
 
 TEST_F(OobPlaces, AreTakenFromAnIdleClientWhoseNextRequestIsIgnored)
 {
-    // The server has as many clients as it can serve. Client 0 has been idle for the longest time. The texts of the
-    // requests have no meaning, but the test counts how often the server receives the text "mine".
+    // The server has as many clients as it can serve. Client 0 has been idle for the longest time.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
         clients.push_back(connectToLocalServer());
         sendAndCheckReply(clients.back(), i == 0 ? "first" : "there?");
     }
 
-    // A new client connects. The server closes the connection of client 0 to make a place for the new client. Client 0
-    // has not noticed this yet, and sends a request. Then it must read the end of the connection, and not a reset. The
-    // end shows that the server has ignored the request, so the client can send the request again.
+    // The server closes the connection of client 0, which has not noticed this yet. The client must read the end of the
+    // connection, and not a reset. Only then does it know that it can send its request again.
     connectUntilServed("now?");
     EXPECT_TRUE(clients[0].write(makeFrame(2, "mine"))) << "the client must not notice the end when it writes";
     constexpr ssize_t END_OF_CONNECTION = 0;
@@ -200,9 +197,8 @@ private:
 
 TEST_F(OobPlaces, AreSharedByMoreClientsWithoutLosingARequest)
 {
-    // There are ten more clients than places. (A place is a connection that the server can have.) The server can close
-    // a connection that has been idle for a second. Each client sends a request once a second, so the server often
-    // closes a connection just when a request arrives.
+    // There are ten more clients than places. The server can close a connection that has been idle for a second. Each
+    // client sends a request once a second, so the server often closes a connection just when a request arrives.
     constexpr int CLIENTS = OOB_MAX_SERVER_CONNECTIONS + 10, ROUNDS = 4;
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     std::vector<std::jthread> threads;

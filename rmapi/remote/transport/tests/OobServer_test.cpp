@@ -87,7 +87,7 @@ TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
     EXPECT_EQ(client.readFrame(), makeFrame(1, longest));
 
     // Request 2 is one byte too long. The server ignores it, and responds only to request 3. After the pause, the
-    // server has already handled request 2 when request 3 arrives. (Below, the requests 4 and 6 arrive together.)
+    // server has already handled request 2 when request 3 arrives.
     client.write(makeFrame(2, longest + "x"));
     std::this_thread::sleep_for(50ms);
     client.write(makeFrame(3, "after"));
@@ -101,8 +101,8 @@ TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
 
 TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
 {
-    // The callback waits until the test opens the gate. During this time, a client sends 100 requests. The server reads
-    // only the first few requests. All other requests wait in the buffers of the sockets.
+    // While the callback waits for the gate, a client sends 100 requests. The server reads only a few of them. All
+    // others wait in the buffers of the sockets.
     Gate gate;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         gate.waitUntilOpen();
@@ -150,9 +150,8 @@ TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
 
 TEST_F(OobServerTest, AcceptsManyClientsAtTheirFirstAttemptToConnect)
 {
-    // If the server's queue for new connections is full, the operating system of the client tries to connect again
-    // after a second. But our clients give up after 400 ms. So the queue must be long enough for 300 clients that
-    // connect at the same time.
+    // If the server's queue for new connections is full, the client's system tries again after a second. But our
+    // clients give up after 400 ms. So the queue must be long enough for 300 clients.
     std::vector<PlainSocket> clients;
     for (int i = 0; i < 300; ++i) {
         clients.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -241,8 +240,8 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
         return 0;
     };
 
-    // The client sends two complete requests and an incomplete one. Then it disconnects, while the callback is handling
-    // the first request. The server must notice this although it has not handled the other requests yet.
+    // The client disconnects while the callback is handling the first of three requests. The server must notice this
+    // although it has not handled the other requests yet.
     PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "") + makeFrame(2, "never heard of") + makeFrame(3, "half", 100));
     std::this_thread::sleep_for(20ms);
@@ -258,8 +257,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
         clientHasLeft.waitUntilOpen();
-        // This string is a copy that the test has made (see callHandleRequest()), so the server does not overwrite it.
-        // Overwrite it here, because the search at the end of the test must not find it.
+        // This string is a copy that the test has made (see callHandleRequest()). Overwrite it, because the search at
+        // the end of the test must not find it.
         explicit_bzero(const_cast<char*>(payload.data()), payload.size());
         return 0;
     };
@@ -307,8 +306,8 @@ TEST_F(OobServerTest, SendsResponsesToAClientThatReadsLater)
     constexpr uint32_t NO_TIME = 0;
     EXPECT_EQ(RizOBTcpSockSendResp(handle, 0, "late", 4, NO_TIME), OOB_TIMED_OUT);
 
-    // The client does not read yet, and the socket cannot accept such long responses at once. So the server must copy
-    // them. The test overwrites each text after the call, to show that the server does not use the original any more.
+    // The client does not read yet, so the server must copy these long responses. The test overwrites each text, to
+    // show that the server does not use the original any more.
     std::string texts[] = {std::string(16 << 20, 'x'), std::string(1 << 20, 'y'), "last"};
     std::string expected;
     for (uint32_t tag = 0; tag < std::size(texts); ++tag) {
@@ -363,9 +362,8 @@ TEST_F(OobServerTest, ServesOtherClientsWhileOneDoesNotRead)
 
 TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 {
-    // The client sends 100 requests, but reads no responses. A connection can have OOB_MAX_REQUESTS unfinished
-    // messages, and the server always keeps space for one response. So it accepts one request less than this limit at a
-    // time. The next requests fill its receive buffer.
+    // The client sends 100 requests, but reads no responses. The server accepts one request less than OOB_MAX_REQUESTS
+    // at a time, because it keeps space for one response. The next requests fill its receive buffer.
     constexpr uint32_t REQUESTS = 100, ACCEPTED_AT_ONCE = OOB_MAX_REQUESTS - 1;
     const std::string longResponse(1 << 20, 'x');
     std::atomic<uint32_t> acceptedRequests = 0, lastHandle = 0;

@@ -151,8 +151,8 @@ private:
     Descriptor m_fd;
 };
 
-// Sends a request with the function OobRequest::send(), and owns the buffers of the request and of the reply. The first
-// request on a connection has the tag 0, the second one the tag 1, and so on.
+// Sends a request with OobRequest::send(), and owns the buffers of the request and of the reply. The requests on a
+// connection have the tags 0, 1 and so on.
 class Exchange {
 public:
     Exchange(uint32_t handle, std::string text, uint32_t replyCapacity = 1000, uint32_t timeoutSeconds = 10)

@@ -1,5 +1,5 @@
-// Measures a request and its reply over the transport, and compares this with the same number of bytes over a plain TCP
-// connection. Run the benchmark on a simulated host, where its port is free:
+// Measures a request and its reply over the transport, and compares this with a plain TCP connection. Run the benchmark
+// on a simulated host, where its port is free:
 //     simhost --scenario none -- rmapi_remote_transport_bench
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
@@ -29,9 +29,8 @@ static int sendShortOrLongReply(void* payload, uint32_t length, uint32_t tag, ui
     return OOB_SendMgmtResponseCommandFunc(UNUSED_ARGUMENT, payload, length, tag, handle);
 }
 
-// Measures how long requests and their replies take over the transport. The first argument is the number of requests
-// that are sent at the same time. If the second argument is true, there is also another connection with a long reply
-// that the client does not read.
+// Measures requests and their replies over the transport. The first argument is the number of requests at the same
+// time. If the second argument is true, another connection has a long reply that the client does not read.
 static void exchangeOverTransport(benchmark::State& state)
 {
     const size_t atOnce = size_t(state.range(0));

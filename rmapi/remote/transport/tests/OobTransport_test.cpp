@@ -1,4 +1,4 @@
-// Tests the client and the server of the transport together. The server sends the reply "re: TEXT" to each request.
+// Tests the client and the server of the transport together.
 //
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
@@ -40,8 +40,8 @@ protected:
     }
 };
 
-// Forwards the data of one connection, in both directions. Interrupts each direction once, after the given number of
-// bytes. PAUSE means that the proxy makes a pause and then continues. CLOSE means that it closes the connection.
+// Forwards the data of one connection, in both directions. After the given number of bytes, each direction makes a
+// pause (PAUSE), or the proxy closes the connection (CLOSE).
 class Proxy {
 public:
     enum Interruption { PAUSE, CLOSE };
@@ -142,8 +142,8 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
             constexpr uint32_t REPLY_CAPACITY = 10000, TIMEOUT_SECONDS = 60;
             for (int round = 0; round < ROUNDS; ++round) {
                 std::deque<Exchange> exchanges;
-                // Returns the text of request i. It ends with a number that no other request has at the same time: each
-                // handle has its own range of OOB_MAX_REQUESTS numbers, and i is smaller than OOB_MAX_REQUESTS.
+                // Returns the text of request i. It ends with a number that no other request has at the same time,
+                // because i is smaller than OOB_MAX_REQUESTS.
                 const auto text = [=](int i) {
                     return std::string(i * 500, 'x') + std::to_string(handle * OOB_MAX_REQUESTS + i);
                 };

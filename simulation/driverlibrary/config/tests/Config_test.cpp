@@ -269,10 +269,8 @@ TEST_F(Config, NvmeBootDeviceNeedsCompleteRecord)
 
 TEST_F(Config, CallerReceivesStatusesOfFault)
 {
-    // Each fault defines the result of the call, the status of the mailbox, and the status and the additional status of
-    // the configuration command. The caller must receive exactly these numbers. The rows are the outcomes that the
-    // management library distinguishes, see SC_ProcessSliConfigResponseStatus(). The title of a row says what its
-    // numbers mean.
+    // The caller must receive exactly the numbers of the fault. The rows are the outcomes that the management library
+    // distinguishes, see SC_ProcessSliConfigResponseStatus().
     const struct {
         const char* title;
         Response fault;
@@ -340,8 +338,8 @@ TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
         return sendRequest(port, {READ_BEACON, BEACON_LENGTH, {portField}}).payload[0] == 1;
     };
 
-    // The beacon of the first port is switched on. Until it is off again, the second port cannot switch its own beacon
-    // on. A command that switches the beacon of the second port off succeeds, although this beacon is already off.
+    // While the beacon of the first port is on, the second port cannot switch its own beacon on. It can switch its own
+    // beacon off, although this has no effect.
     EXPECT_EQ(formatOutcome(sendRequest(first, {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, ON}})), DONE);
     EXPECT_EQ(formatOutcome(sendRequest(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, ON}})), ALREADY_SET);
     EXPECT_EQ(formatOutcome(sendRequest(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, OFF}})), DONE);
@@ -400,8 +398,8 @@ TEST_F(Config, AdapterReportsVersionsPortNamesAndFlashChip)
     EXPECT_EQ(sendRequest(port, {SET_FEATURE, LENGTH_WITHOUT_VALUE, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE],
               0);
 
-    // The adapter reports the versions of its four boot images, and the name of the file that contained them. In a boot
-    // image, a comment such as "EFI" can follow the version. The simulated adapter reports three of these comments.
+    // The adapter reports the versions of its four boot images, and the name of the file that contained them. A comment
+    // such as "EFI" can follow the version.
     constexpr size_t UNIVERSAL = 388, X86 = 420, EFI = 452, FCODE = 484, FILE_NAME = 524;  // byte offsets
     constexpr uint32_t BOOT_ATTRIBUTES_SIZE = HEADER_SIZE + 604;
     const Bytes boot = sendRequestInBuffer(port, {READ_BOOT_ATTRIBUTES, NO_PAYLOAD}, BOOT_ATTRIBUTES_SIZE).payload;
@@ -427,8 +425,7 @@ static VpdResource readVpdResource(const Bytes& vpd, size_t offset)
     return {vpd[offset], std::string(vpd.begin() + long(begin), vpd.begin() + long(end)), end};
 }
 
-// Returns "NAME=VALUE;" for each keyword of a VPD resource. A keyword consists of a name of two characters, the length
-// of the value, and the value. The value of RV is left out, because it is the checksum.
+// Returns "NAME=VALUE;" for each keyword of a VPD resource. The value of RV is left out, because it is the checksum.
 static std::string formatVpdKeywords(const std::string& content)
 {
     std::string text;
@@ -575,8 +572,8 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
 {
     sim::Port& port = this->port(DIREZOV_G6);
 
-    // A D_Port test can run only while the link is in the diagnostic state. The request for this state must identify
-    // the port correctly: by its number, which is 0, and by the bit for a Fibre Channel port.
+    // A D_Port test needs the diagnostic state of the link. The request for this state must identify the port by its
+    // number, and by the bit for Fibre Channel.
     constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT = 0;
     const auto switchDiagnosticsOn = [&](uint8_t portField) {
         return formatOutcome(sendRequest(port, {SET_DIAGNOSTICS, DIAGNOSTICS_LENGTH, {SWITCH_ON, UNUSED, portField}}));
@@ -634,8 +631,8 @@ TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
         return formatOutcome(sendRequest(port, {SET_TRUNK_MODE, TRUNK_MODE_LENGTH, {mode}}));
     };
 
-    // The mode belongs to the whole adapter. So when the first port has set the mode, the second port cannot set the
-    // same mode again. Both ports report the new mode at once, before the reset.
+    // The mode belongs to the whole adapter, so the second port cannot set the same mode again. Both ports report the
+    // new mode before the reset.
     EXPECT_EQ(setTrunkMode(first, NO_TRUNKS), ALREADY_SET);
     EXPECT_EQ(setTrunkMode(first, TRUNKS_OF_TWO_LINKS), DONE);
     EXPECT_EQ(setTrunkMode(second, TRUNKS_OF_TWO_LINKS), ALREADY_SET);

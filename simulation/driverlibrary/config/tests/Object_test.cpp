@@ -95,8 +95,7 @@ struct ObjectCommand {
 };
 
 // Writes an object in pieces. Returns false if a command fails. The last piece has the flags `lastFlags`: LAST stores
-// the new content, and LAST | NO_COMMIT discards it. `neededReset` receives which reset is needed before the object
-// takes effect.
+// the new content, and LAST | NO_COMMIT discards it.
 bool writeObject(const sim::Port& port, const std::string& name, const Bytes& content, uint32_t lastFlags = LAST,
                  uint8_t* neededReset = nullptr)
 {
@@ -179,8 +178,8 @@ TEST_F(Object, WrittenObjectIsVisibleToAllProcessesAndPortsOfAdapter)
     constexpr char NAME[] = "/dbg/trace.bin";
     const sim::Port &firstPort = port(ZEVUDE), &secondPort = port(ZEVUDE, 1), &otherAdapter = port(ZEVUDE_PLUS);
 
-    // The test writes the object through the first port of an adapter. The size is not a multiple of the piece size, so
-    // the last piece is shorter than the others. Another process and the second port read the same content.
+    // The test writes the object through the first port of an adapter. Another process and the second port read the
+    // same content. The last piece is shorter than the others.
     const Bytes content = makePattern(1'000'003);
     ASSERT_TRUE(writeObject(firstPort, NAME, content));
     EXPECT_EQ(readObjectSize(firstPort, NAME), content.size());
@@ -218,8 +217,8 @@ TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
     ASSERT_TRUE(writeObject(port, NAME, newContent, LAST | NO_COMMIT));
     EXPECT_EQ(readObject(port, NAME), before);
 
-    // All pieces are written, and the last one does not have the flag NO_COMMIT. The object has its new contents, but
-    // only on this port. This object contains the configuration of a port, so each port of the adapter has its own.
+    // Without the flag NO_COMMIT, the object has its new content, but only on this port. Each port of the adapter has
+    // its own configuration object.
     ASSERT_TRUE(writeObject(port, NAME, newContent));
     EXPECT_EQ(readObject(port, NAME), newContent);
     EXPECT_EQ(readObject(this->port(DIREZOV_G5, 1), NAME), before);

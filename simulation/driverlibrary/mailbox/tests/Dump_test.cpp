@@ -177,7 +177,7 @@ TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
     }
 
     // An SLI-4 adapter also has the port name in two regions, but does not reverse the bytes of the name. In the
-    // factory's region, the first byte of the name is 0. The names region begins with the port name, and has 20 bytes.
+    // factory's region, the first byte of the name is 0.
     const sim::Port& sli4 = this->port(DIREZOV_G5);
     const struct {
         const char* title;
@@ -259,8 +259,8 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         EXPECT_EQ(mailbox.word(UPDATE_RESULT), REGION_MISSING);
         EXPECT_NE(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
 
-        // The adapter does not report the address of the sector. The management library calculates it from the address
-        // of the adapter's first firmware program. The first node of the load list contains this address.
+        // The management library calculates the address of the sector from the address of the first firmware program,
+        // which is in the load list.
         constexpr uint32_t ADDRESS_BITS = 0xFFFFF;
         const Node firstNode = readLoadListNode(port, readFirstNodeAddress(port));
         ASSERT_EQ(firstNode.programAddress & ADDRESS_BITS, layout.firstProgram);
@@ -281,9 +281,8 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
 // Reads the description of a program from the flash.
 static std::string readDescription(const sim::Port& port, const Node& node)
 {
-    // A program consists of a header and a body. The body contains a pointer to the description. When a program starts,
-    // its body is copied into the RAM, and the pointer is the address of the description in the RAM. The header
-    // contains the address of the body in the RAM.
+    // The body of a program contains a pointer to the description, which is valid after the body has been copied into
+    // the RAM. The header contains the address of the body in the RAM.
     constexpr uint32_t TEST_PROGRAM = 0, HEADER_WORDS = 12, RAM_ADDRESS = 7, DESCRIPTION_WORDS = 6;
     const std::vector<uint32_t> header = readMemory(port, node.programAddress, HEADER_WORDS);
     EXPECT_EQ(header[1], node.firstIdWord);
@@ -360,8 +359,8 @@ TEST_F(Dump, TransceiverPagesAreInByteOrderOfFirmware)
     constexpr uint8_t SFP = 0x03;                                  // the kind of the simulated transceivers
     constexpr int WAVELENGTH_NM = 850;
 
-    // In the memory of a transceiver, numbers begin with their highest byte. The firmware of an SLI-3 adapter reverses
-    // the bytes of each 32-bit word before it returns the page. So the test reads each byte at its reversedOffset().
+    // In a transceiver, numbers begin with their highest byte. The firmware of an SLI-3 adapter reverses the bytes of
+    // each word, see reversedOffset().
     Bytes page;
     TestMailbox mailbox(NO_COMMAND);
     ASSERT_EQ(readRegionOrTransceiver(this->port(PELLIX), TRANSCEIVER, IDENTIFICATION_PAGE, page, mailbox), KDL_OK);

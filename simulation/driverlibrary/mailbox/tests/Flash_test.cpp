@@ -33,8 +33,8 @@ protected:
         return piece.send(port);
     }
 
-    // Writes the program to the flash, and its id to the wake-up record. So the adapter loads this program at its next
-    // start. Returns KDL_OK if the adapter has accepted all pieces of the program.
+    // Writes the program to the flash, and its id to the wake-up record, so that the adapter loads this program at its
+    // next start.
     static int writeProgram(const sim::Port& port, const sim::image::Program& program, const std::string& bytes,
                             bool isErasedFirst = true)
     {
@@ -82,9 +82,8 @@ protected:
 
 TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 {
-    // Each row writes a new firmware program to the flash, and then restarts the adapter. The damaged program differs
-    // from the intact one in one byte. A program that is written without erasing the flash first is damaged, too. If
-    // the restart fails, the port still reports the old version.
+    // Each row writes a firmware program to the flash, and then restarts the adapter. A program that is written without
+    // erasing the flash first is damaged. After a failure, the port still reports the old version.
     const sim::Port& port = this->port(PELLIX);
     const std::string intact = sim::image::createPrgImage(program);
     std::string damaged = intact;
@@ -114,8 +113,8 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 
 TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 {
-    // This adapter runs only firmware with a signature for its own key, which is the key 0 in DOWNLOAD_KEYS. If the
-    // signature is missing or wrong, the adapter rejects the program, and then cannot start.
+    // This adapter runs only firmware with a signature for its own key, which is the key 0 in DOWNLOAD_KEYS. Without
+    // such firmware, it cannot start.
     const sim::Port& port = this->port(PELLIX_S);
     const struct {
         const char* title;
@@ -139,8 +138,8 @@ TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 
 TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
 {
-    // Each row erases the area of the kernel, and then writes the new content in pieces. The adapter starts only if it
-    // has received the whole content, with the right address in each piece.
+    // After its kernel was erased, the adapter starts only if it has received the whole new content, with the right
+    // address in each piece.
     constexpr uint8_t KERNEL_AREA = 1, KERNEL_FAMILY = 0x78;
     constexpr uint8_t START_ERASE = 1, WRITE_PIECE = 3, WRITE_LAST_PIECE = 4;  // steps
     constexpr uint32_t CONTENT_SIZE = 2048;

@@ -186,8 +186,8 @@ TEST_F(Responses, VpdAndFruDataDescribeAdapter)
     ASSERT_EQ(GetVPDInfo(this->port(DRAXIL)->board, &info), KDL_OK);
     EXPECT_STREQ(info.model, "");
 
-    // An EEPROM contains the data of the field-replaceable unit (FRU). One mailbox cannot hold the whole EEPROM, so it
-    // is read in pieces. The EEPROM consists of 13 whole pieces and 28 more bytes, which the test does not read.
+    // The data of the field-replaceable unit (FRU) do not fit into a mailbox, so they are read in pieces. The test does
+    // not read the last 28 bytes.
     constexpr size_t LENGTH = 4, OFFSET = 8, DATA = 12;  // byte offsets in the mailbox
     constexpr uint32_t FRU_SIZE = 1536, PIECE_SIZE = 116, MODEL_OFFSET = 60;
     std::string image;
@@ -241,8 +241,8 @@ TEST_F(Responses, PciConfigurationSpaceDependsOnBusAndFunctions)
     EXPECT_EQ(KDL_ReadPciCfg(port->board, extendedSpace, 0, sizeof extendedSpace), KDL_OK);
     EXPECT_EQ(extendedSpace[EXTENDED_CAPABILITY], ERROR_REPORTING);
 
-    // This old adapter has a conventional PCI bus. So the library cannot read more than 256 bytes, and there is no PCI
-    // Express capability. The test reads the 256 bytes with ReadPciCfg(), which works like KDL_ReadPciCfg().
+    // This old adapter has a conventional PCI bus, so it has only 256 bytes, and no PCI Express capability.
+    // ReadPciCfg() works like KDL_ReadPciCfg().
     const sim::Port& conventional = this->port(DRAXIL);
     EXPECT_NE(KDL_ReadPciCfg(conventional->board, extendedSpace, 0, sizeof extendedSpace), KDL_OK);
     ASSERT_EQ(ReadPciCfg(conventional->board, space, 0, sizeof space), KDL_OK);
@@ -272,9 +272,8 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     ASSERT_EQ(mailbox.send(port), KDL_OK);
     EXPECT_EQ(mailbox.bytes[PROGRESS], ERASE_STARTED);
 
-    // Both phases, the erase and the copy, need several commands. The test repeats the command of a phase until the
-    // adapter reports the end of this phase. The adapter writes its reply into the mailbox. A reply contains a context
-    // word, which the next command must contain. So from now on, the test sends the same mailbox again and again.
+    // The test repeats the command of each phase until the adapter reports the end of this phase. Each command must
+    // contain the context word from the previous reply, so the test reuses the mailbox.
     constexpr int MAX_COMMANDS = 10;
     for (const auto& [step, lastProgress] :
          {std::pair{CONTINUE_ERASE, ERASE_COMPLETE}, std::pair{CONTINUE_COPY, COPY_COMPLETE}}) {

@@ -12,9 +12,8 @@
 
 namespace agent {
 
-// Request 0x171: flags are at byte 4, the index of the first binding to send at byte 8, the port at byte 16. The flag
-// PAGE requests a page of the bindings, and not only their number. The flag RUNNING selects the bindings that the
-// driver uses now, and not the stored ones.
+// Request 0x171: byte 4 contains flags. The flag PAGE requests a page of the bindings, and not only their number. The
+// flag RUNNING selects the bindings that the driver uses now, and not the stored ones.
 static void listBindings(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 1, RUNNING = 2;
@@ -53,8 +52,8 @@ static RM_NodeInfoEntry readBinding(const Request& request, size_t offset)
 
 static constexpr uint16_t SET_BINDINGS = 0x172;
 
-// Requests 0x172 (set, with the mode at byte 4) and 0x173 (remove): byte 24 contains the number of bindings, and the
-// bindings follow from byte 32 on. The reply contains the same bindings, each with its status, from byte 12 on.
+// Requests 0x172 (set) and 0x173 (remove): byte 24 contains the number of bindings, and the bindings follow. The reply
+// contains the same bindings, each with its status.
 static void setOrRemoveBindings(const Request& request, Reply& reply)
 {
     constexpr size_t FIRST_BINDING = 32, PADDING = 4;  // the last binding is sent without the padding at its end

@@ -1,9 +1,7 @@
-// Requests for DH-CHAP, the authentication between a port and a remote entity. These requests contain the first version
-// of the DH-CHAP records, which the library does not support for local ports. Therefore the agent stores the records,
-// and passes them to the driver when a request starts an authentication.
+// Requests for DH-CHAP, the authentication between a port and a remote entity. The library does not support these
+// records for local ports. So the agent stores them, and passes them to the driver for an authentication.
 //
-// Byte 4 of a request contains the port, and the other fields begin at byte 12. The reply has a status at byte 4, and
-// its data begin at byte 8.
+// Byte 4 of a request contains the port. Byte 4 of a reply contains a status, and the data begin at byte 8.
 #include <algorithm>
 #include <map>
 
@@ -149,8 +147,8 @@ RM_STATUS replyDhchapSecrets(const Request& request, Reply& reply)
 }
 const Handler password(0x1F4, handleAndReplyStatus<replyDhchapSecrets>);
 
-// Request 0x1F5 changes the secrets. The request must contain the current secret of the port. The agent ignores the
-// current secret of the remote entity. If a new secret is empty, the old one remains.
+// Request 0x1F5 changes the secrets. The request must contain the current secret of the port. If a new secret is empty,
+// the old one remains.
 RM_STATUS setDhchapSecrets(const Request& request, Reply&)
 {
     constexpr size_t CURRENT_SECRETS = RECORD_IN_REQUEST + BOTH_NAMES_SIZE,
@@ -210,8 +208,8 @@ RM_STATUS startAuthentication(const Request& request, Reply&)
 }
 const Handler authentication(0x1F3, handleAndReplyStatus<startAuthentication>);
 
-// Request 0x1F6: the record in the request contains the names of the port (again, as at byte 4) and of the remote
-// entity. The reply contains the whole record in the byte order of this host.
+// Request 0x1F6 reads the state of an authentication. The reply contains the whole record in the byte order of this
+// host.
 RM_STATUS replyAuthenticationState(const Request& request, Reply& reply)
 {
     _RM_DHCHAP_STATE state{.localEntity = request.name(RECORD_IN_REQUEST),

@@ -1,8 +1,7 @@
 // Requests for LUN masking: a port does not use a masked LUN. The library does not support LUN masking for local ports,
-// so the agent stores the masks. A port has an active list and a stored list. A rescan copies the entries of a target
-// from the stored list to the active one.
+// so the agent stores the masks. A rescan copies the stored masks of a target to the active ones.
 //
-// If the setting "lun-0-maskable" of a port is 0, the replies say that LUN 0 cannot be masked.
+// With the setting "lun-0-maskable = 0", LUN 0 cannot be masked.
 #include <map>
 #include <mutex>
 #include <optional>
@@ -68,9 +67,8 @@ bool refuseIfTargetIsUnknown(HBA_NAME port, HBA_NAME target, Reply& reply)
     return !listLunNumbersOrRefuse(port, target, reply);
 }
 
-// Request 0x1E1: byte 4 selects the active or the stored masks. The port is at byte 16, the target at byte 24. The
-// reply contains the number of LUNs at byte 8, and the LUNs from byte 16 on. LUNs that do not fit into the reply are
-// left out.
+// Request 0x1E1 lists the LUNs of a target. Byte 4 selects the active or the stored masks. LUNs that do not fit into
+// the reply are left out.
 void listLuns(const Request& request, Reply& reply)
 {
     constexpr size_t FIRST_ENTRY = 16, ENTRY_SIZE = 12, MAX_ENTRIES = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
@@ -108,12 +106,10 @@ void setLunMasks(Masks& masks, Level level, HBA_NAME target, uint32_t first, uin
             masks.targets[target].luns[first + i] = unmasked;
 }
 
-// Request 0x1E2 masks or unmasks LUNs. The request contains:
-// - at byte 4: whether to change the active masks, the stored masks, or both (bits of ListBit)
-// - at bytes 8 and 12: the first LUN, and the number of LUNs
-// - at byte 16: whether to change single LUNs, a target or a port (see Level). If the highest bit is also set, the LUNs
-//   are masked, otherwise unmasked.
-// - at bytes 32 and 40: the port, and the target
+// Request 0x1E2 masks or unmasks LUNs:
+// - Byte 4 selects the active masks, the stored masks, or both.
+// - Bytes 8 and 12 contain the first LUN, and the number of LUNs.
+// - Byte 16 selects single LUNs, a target or a port (see Level), and contains the flag MASK.
 void maskOrUnmaskLuns(const Request& request, Reply& reply)
 {
     enum ListBit : uint32_t { STORED_LIST = 0x1, ACTIVE_LIST = 0x2, BOTH_LISTS = 0x3 };
@@ -135,8 +131,8 @@ const Handler mask(0x1E2, maskOrUnmaskLuns);
 
 constexpr uint16_t PORT_MASK = 0x1E3;
 
-// Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 selects the active or the stored masks. The port is at
-// byte 16, the target at byte 24. The reply contains 1 at byte 4 if the port or the target is unmasked.
+// Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 selects the active or the stored masks. The reply
+// contains 1 for unmasked.
 void replyWhetherLunsAreUnmasked(const Request& request, Reply& reply)
 {
     Masks& masks = getLunMasks(request.name(16), request.number(4));
@@ -149,8 +145,8 @@ void replyWhetherLunsAreUnmasked(const Request& request, Reply& reply)
 }
 const Handler ofPort(PORT_MASK, replyWhetherLunsAreUnmasked), ofTarget(0x1E4, replyWhetherLunsAreUnmasked);
 
-// Request 0x1E5 lets the port search for the LUNs of a target again. The port is at byte 16, the target at byte 24. The
-// stored masks of the target and of its LUNs become the active ones.
+// Request 0x1E5 lets the port search for the LUNs of a target again. The stored masks of the target and of its LUNs
+// become the active ones.
 void rescanTarget(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(16), target = request.name(24);

@@ -15,9 +15,8 @@ static void setOasStateOfLun(const Request& request, Reply& reply)
 }
 static const Handler state(0x1E6, setOasStateOfLun);
 
-// Request 0x1EB: the request contains the version at byte 4, the priority at byte 5, the LUN at byte 8, the state at
-// byte 12, the option at byte 16, the port at byte 20, the initiator at byte 36 and the target at byte 44. The library
-// sends the option in little-endian byte order, unlike the LUN and the state.
+// Request 0x1EB: the library sends the option at byte 16 in little-endian byte order, unlike the LUN and the state at
+// bytes 8 and 12.
 static void setOasStateAndPriorityOfLun(const Request& request, Reply& reply)
 {
     const RM_OAS_LUN_INFO info{request.byte(4), request.byte(5), {}, request.number(8), request.number(12)};
@@ -28,13 +27,8 @@ static const Handler info(0x1EB, setOasStateAndPriorityOfLun);
 
 static constexpr uint16_t LIST_WITHOUT_PRIORITIES = 0x1E7, LIST_WITH_PRIORITIES = 0x1E8;  // opcodes
 
-// Requests 0x1E7 and 0x1E8 contain:
-// - from byte 4 on: the selector, the index of the first entry to send, and the capacity of the caller's list
-// - from byte 16 on: the port, the initiator and the target
-//
-// The replies contain from byte 8 on:
-// - for 0x1E7: the number of entries, and the entries with 36 bytes each
-// - for 0x1E8: a version, the number of entries, and the entries with 24 bytes each, which also contain the priority
+// Requests 0x1E7 and 0x1E8 contain the selector, the index of the first entry to send, and the capacity of the caller's
+// list, from byte 4 on. Only the entries for 0x1E8 contain the priority.
 static void listPriorityLuns(const Request& request, Reply& reply)
 {
     constexpr uint32_t LIST_VERSION = 1;
@@ -78,9 +72,8 @@ static void listPriorityLuns(const Request& request, Reply& reply)
 }
 static const Handler list(LIST_WITHOUT_PRIORITIES, listPriorityLuns), listV2(LIST_WITH_PRIORITIES, listPriorityLuns);
 
-// Request 0x750: the port is at byte 8. Byte 8 of the reply contains the value of the driver parameter VOzudPriority,
-// even if the request is refused. The number of levels follows at byte 12. The levels begin at byte 24, and are
-// little-endian.
+// Request 0x750: byte 8 of the reply contains the value of the driver parameter VOzudPriority, even if the request is
+// refused. The levels are little-endian.
 static void listFabricPriorityLevels(const Request& request, Reply& reply)
 {
     _RM_PRIORITY_LEVEL_LIST list{};

@@ -175,13 +175,8 @@ static std::string restartDriverAsType(const std::string& type)
 }
 static const ControlCommand typeOrder("multipath", restartDriverAsType);
 
-// Restarts the driver with this number of invented routes. Three paths lead to the device of each route:
-// - The first path belongs to the route.
-// - The second path is free.
-// - The third path is exported to the operating system.
-//
-// Each route has a target of its own, whose name is the index of the route (little-endian). The three paths lead from
-// board 0 to the LUNs 0, 1 and 2 of this target.
+// Restarts the driver with this number of invented routes. Three paths lead to the device of each route: one belongs to
+// the route, one is free, and one is exported. Each route has a target of its own.
 static std::string restartDriverWithRoutesAndPaths(const std::string& count)
 {
     restartDriverWithNewRoutes(count);

@@ -1,16 +1,13 @@
 // Simulates a multipath driver for requests 0x190 to 0x1AD. The management library supports multipath drivers only on
-// remote hosts. So the agent cannot read these data through the library, as it does for most other requests.
+// remote hosts, so the agent cannot read these data through the library.
 //
-// A path leads from a port to a LUN. Paths to the same LUN of the same target node lead to the same device. A route
-// combines several paths to a device, so that the operating system sees the device only once. An exported path belongs
-// to no route, and the operating system uses it directly. When the driver starts, all paths are free: they belong to no
-// route and are not exported. Only LUNs up to 255 have paths.
+// Paths to the same LUN of the same target node lead to the same device. When the driver starts, all paths are free.
+// Only LUNs up to 255 have paths.
 //
 // Tests can change two settings of board 0:
 // - "multipath.type" is the type of the driver, normally 4. A driver of type 2 identifies paths by their SCSI address,
 //   all others by the names of the ports. 0 means that there is no driver.
-// - "multipath.shared-paths" is a number of paths. The first paths, up to this number, all lead to the same device, the
-//   "shared disk".
+// - "multipath.shared-paths" is the number of paths that lead to the same device, the "shared disk".
 #pragma once
 
 #include <list>
@@ -33,8 +30,8 @@ uint32_t readNumberLeAt(const Bytes& record, size_t position);
 // Returns `size` bytes of the record from `position` on. Bytes after the end of the record are 0.
 Bytes copyPartAndPad(const Bytes& record, size_t position, size_t size);
 
-// These functions read a record from a request, and write a record into a reply. They reverse the bytes of each word,
-// because the management library sends these records as a sequence of 32-bit numbers, even if they contain texts.
+// These functions reverse the bytes of each word, because the management library sends these records as a sequence of
+// 32-bit numbers, even if they contain texts.
 Bytes readByteSwappedRecord(const Request& request, size_t offset, size_t size);
 void writeByteSwappedRecord(Reply& reply, size_t offset, Bytes record);
 

@@ -9,8 +9,8 @@
 namespace agent::multipath {
 namespace {
 
-// Request 0x198 lists the ways in which a route can use its paths (control types). The reply has a head of 208 bytes
-// that contains the number of control types, and then 40 bytes for each of these types.
+// Request 0x198 lists the ways in which a route can use its paths (control types). The reply has a head of 208 bytes,
+// and 40 bytes for each type.
 void listPathSelectionMethods(const Request&, Reply& reply)
 {
     const std::string names[] = {"one path", "path set", "round robin"};
@@ -36,8 +36,8 @@ void replyDriverVersion(const Request&, Reply& reply)
 }
 const Handler kind(0x1A5, replyDriverVersion);
 
-// Request 0x1A6: byte 4 contains the capacity of the caller's list. The reply contains the number of ports at byte 4,
-// an unused word, and the ports from byte 12 on. Each port has 80 bytes: its instance number and its name.
+// Request 0x1A6: byte 4 contains the capacity of the caller's list. Each port in the reply has 80 bytes: its instance
+// number and its name.
 void listPorts(const Request& request, Reply& reply)
 {
     uint32_t count = 0;
@@ -74,7 +74,7 @@ void replyPortName(const Request& request, Reply& reply)
 const Handler name(0x1A8, replyPortName);
 
 // Request 0x1A9 returns the udev name of a device. The length of the device's SCSI address is at byte 4, the address at
-// byte 8. The reply contains the length of the name at byte 8, and the name at byte 12.
+// byte 8.
 void replyUdevName(const Request& request, Reply& reply)
 {
     const Bytes address = copyPartAndPad(readByteSwappedRecord(request, 8, 32), 0, std::min(request.number(4), 32u));
@@ -90,8 +90,8 @@ void replyUdevName(const Request& request, Reply& reply)
 }
 const Handler udevName(0x1A9, replyUdevName);
 
-// Request 0x1AA lists the parameters of the multipath driver. The reply contains the number of parameters at byte 8,
-// and then 132 bytes for each parameter: its name, its value and 84 unused bytes.
+// Request 0x1AA lists the parameters of the multipath driver. Each parameter has 132 bytes: its name, its value and 84
+// unused bytes.
 void listMultipathDriverParameters(const Request&, Reply& reply)
 {
     const std::pair<const char*, uint32_t> parameters[] = {

@@ -20,15 +20,13 @@ constexpr RM_STATUS NO_SUCH_ROUTE_OR_PATH = RM_STATUS_ERROR_NO_ENTITY;
 constexpr RM_STATUS CONFLICT = RM_STATUS_ERROR_DUPLICATE;  // a path is in the wrong state, or the route already exists
 constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;  // opcodes
 
-// A control record says which of its paths a route uses. These are the types of such records: with ONE_PATH, the record
-// contains the primary path of the route, and with PATH_SET a set of paths.
+// The types of control records. A control record says which paths a route uses: the primary path, or a set of paths.
 constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;
 
 // ---- Lists
 
 // Sends one piece of a list that can be too long for one reply. The library requests the pieces one after the other.
-// Byte 4 of the request and of the reply contains the offset of the piece in the list. The piece begins at byte 8 of
-// the reply. `headSize` is the size of the list's head.
+// Byte 4 contains the offset of the piece in the list.
 void replyPieceOfList(const Request& request, Reply& reply, size_t headSize, size_t entrySize,
                       const std::function<Bytes()>& createList)
 {
@@ -95,8 +93,8 @@ void countMultipathRoutes(const Request&, Reply& reply)
 }
 const Handler routeCount(0x191, countMultipathRoutes);
 
-// Request 0x192 lists the routes without paths. Byte 4 contains the capacity of the caller's list. The list begins at
-// byte 4 of the reply. It is cut if it does not fit into one reply.
+// Request 0x192 lists the routes without paths, as many as fit into the reply. Byte 4 contains the capacity of the
+// caller's list.
 void listRoutesWithoutPaths(const Request& request, Reply& reply)
 {
     constexpr size_t LIST = 4;  // offset in the reply
@@ -156,9 +154,8 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 // - 0x194 or 0x1AD: the free or the exported paths of a device
 // - 0x196 or 0x1A2: all free or all exported paths of the host
 //
-// The library reads the list in pieces, and byte 4 contains the offset of the next piece. The head of the caller's list
-// is at byte 8. It contains the identifier of the route or device, and the capacity. If the caller's list is too small,
-// the request is refused, but the refusal still contains the first piece, and so the number of paths.
+// The head of the caller's list contains the identifier of the route or device, and the capacity. If the list is too
+// small, the refusal still contains the number of paths.
 void listMultipathPaths(const Request& request, Reply& reply)
 {
     constexpr size_t CALLERS_LIST = 8;
@@ -264,7 +261,7 @@ void addOrRemovePathsOfRoute(const Request& request, Reply& reply)
 const Handler addition(ADD_PATHS, addOrRemovePathsOfRoute), removal(0x19A, addOrRemovePathsOfRoute);
 
 // Request 0x19B: the list of paths begins with the identifier of the new route. The control record of this route is at
-// byte 8196 (see readRouteControlRecord()). The reply contains the status at byte 8.
+// byte 8196.
 void createMultipathRoute(const Request& request, Reply& reply)
 {
     const Identifier id = readByteSwappedRecord(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE);
@@ -317,8 +314,8 @@ void setPathsUsedByRoute(const Request& request, Route& route, Reply&)
 }
 const Handler newControl(0x19E, callHandlerWithRoute<setPathsUsedByRoute>);
 
-// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): the list of paths is at byte 8. Only free paths can be
-// exported, and only exported paths can be imported. Otherwise, the request is refused.
+// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): only free paths can be exported, and only exported
+// paths can be imported.
 void exportOrImportPaths(const Request& request, Reply& reply)
 {
     constexpr size_t PATHS = 8;  // offset of the list
@@ -371,8 +368,8 @@ void replyPathStateAndCounters(const Request&, Path& path, Reply& reply)
 }
 const Handler status(0x19F, callHandlerWithPath<replyPathStateAndCounters>);
 
-// Request 0x1A0 sets the state and the four counters of a path. Byte 152 contains a word with a bit for each of these
-// values that is to be set. The values begin at byte 156.
+// Request 0x1A0 sets the state and the four counters of a path. The word at byte 152 has a bit for each value that is
+// to be set.
 void setPathStateAndCounters(const Request& request, Path& path, Reply&)
 {
     constexpr size_t SETTABLE_VALUES = 5;

@@ -29,8 +29,7 @@ static void writeLunMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& 
 }
 
 // Request 0x161 lists the LUNs of a port with their device names on the host. Byte 4 contains 0 to get the number of
-// entries, or 1 to get a page of entries. The page begins at the index in byte 8 of the request. The port is at byte
-// 16. The number or the page begins at byte 16 of the reply.
+// entries, or 1 to get a page of entries from the index at byte 8 on.
 static void listLunMappings(const Request& request, Reply& reply)
 {
     constexpr uint32_t FIRST_ENTRY = 16, ENTRY_SIZE = 304, PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
@@ -94,8 +93,7 @@ static void sendReportLunsCommand(const Request& request, Reply& reply)
 }
 static const Handler luns(REPORT_LUNS, sendReportLunsCommand), virtualLuns(0x165, sendReportLunsCommand);
 
-// Sends a SCSI command to a LUN. Byte 8 of the request contains the LUN, byte 16 the port, byte 32 the target. For a
-// virtual port, byte 32 contains the virtual port and byte 40 the target.
+// Sends a SCSI command from a physical or a virtual port to a LUN.
 template <auto call, uint32_t LENGTH>
 static void sendScsiCommandToLun(const Request& request, Reply& reply)
 {

@@ -37,9 +37,8 @@ struct Statuses {
 // address. UNKNOWN_PORT is not a MAC address.
 constexpr Statuses ISCSI = {ILLEGAL_MAC, ILLEGAL_MAC, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses ISCSI_WITHOUT_RECORD = {ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC};
-// The functions that are not for iSCSI do not check the name of the port. With valid arguments, they return
-// NOT_SUPPORTED for an unknown port, both for the local host and for a CIM host. They differ only in the results for
-// null pointers, which are the last two members.
+// The functions that are not for iSCSI do not check the name of the port. They differ only in the results for null
+// pointers, which are the last two members.
 constexpr Statuses NO_CHECK = {NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED};
 constexpr Statuses CHECKS_BUFFER = {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses CHECKS_ARGUMENT = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, INVALID_ARG};
@@ -53,9 +52,8 @@ struct Row {
     Statuses statuses;
 };
 
-// Makes the first three members of a row: the name of a public function, a call of this function, and a call of the
-// function for local ports, whose name begins with L. After the name, pass the arguments that follow `port` in the
-// public function. These arguments only need to be valid.
+// Makes the first three members of a row. L##name is the function for local ports. After the name, pass the arguments
+// that follow `port` in the public function. These arguments only need to be valid.
 // clang-format off
 #define CALL(name, ...) #name, \
     [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Record record) { return name(host, port __VA_OPT__(,) __VA_ARGS__); }, \
@@ -198,9 +196,8 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
                 EXPECT_EQ(localStatus, NOT_SUPPORTED) << "no local port is an iSCSI port";
             }
 
-            // Now pass the same port with the address of a remote host. Most functions ignore this address, because the
-            // port belongs to this host. But RM_GetPortState() and RM_GetVirtualFunction...() then treat the port as a
-            // remote port.
+            // Most functions ignore the address of a remote host if the port is local. But RM_GetPortState() and
+            // RM_GetVirtualFunction...() then treat the port as a remote port.
             RM_STATUS statusWithRemoteHost = localStatus;
             if (row.name.starts_with("RM_GetVirtualFunction"))  // sends a request to the host, which does not exist
                 statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;

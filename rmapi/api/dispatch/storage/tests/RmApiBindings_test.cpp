@@ -41,8 +41,8 @@ Numbers readBoundTargetNumbers(HBA_NAME host, HBA_NAME port, int source)
 // The old state of each entry. When a binding is created, its status code replaces this value.
 constexpr uint32_t UNTOUCHED = 0x23;
 
-// Returns three bindings: the first one gives a target the number that it already has, 1. The second one belongs to a
-// target that is absent. The third one conflicts with the second one, because both request the number 9.
+// Returns three bindings. The first one confirms the present number of a target. The second one belongs to an absent
+// target. The third one requests the same number as the second one.
 List createThreeBindings(HBA_NAME presentTarget)
 {
     List list = createBindingList(3);
@@ -67,13 +67,12 @@ using BindingFailures = TwoHostsTest;
 
 TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
 {
-    // Each row creates three bindings: for the SCSI target numbers 1, 9, and again 9. The last one is refused, because
-    // its number is already bound. The mode decides whether the first two bindings become active at once, or are stored
-    // for the next start of the driver, or both.
+    // Each row creates three bindings, and the last one is refused. The mode decides whether the first two become
+    // active at once, or are stored for the next start of the driver, or both.
     constexpr uint32_t NO_MODE = 0, UNKNOWN_FLAG = 4;
     const Numbers none = {}, both = {1, 9};
-    // The expected status codes of the three bindings. If the third binding is to be stored, the HBA API refuses it.
-    // Otherwise, the driver refuses it. Each of them has its own code for a number that is already bound.
+    // The HBA API checks bindings that are to be stored, and the driver checks all others. Each of them has its own
+    // code for a number that is already bound.
     const Numbers unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
                   refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
                   refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
@@ -122,7 +121,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     };
 
     // Bind the third target to number 0, which the first target already has. The running driver refuses this binding,
-    // but the binding is stored. The member LUID of the caller's entry does not change.
+    // but the binding is stored.
     constexpr size_t THIRD_TARGET = 2;
     const List list = createBindingList(1);
     RM_NodeInfoEntry& binding = list->entries[0];
@@ -175,9 +174,8 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
         return;
 
     // A remote host returns the bindings in several replies: first their number, and then pages of 16, 16 and 8
-    // entries. The orders in the table below let the agent change one of these replies. If the agent refuses to report
-    // the number of bindings, the caller receives the status of the refusal. For a refused page, the caller receives
-    // RM_STATUS_ERROR.
+    // entries. Each row changes one of these replies. If the agent refuses a page, the caller receives RM_STATUS_ERROR,
+    // and not the status of the refusal.
     constexpr size_t PAGE_HEADER = 16, ENTRY = sizeof(RM_NodeInfoEntry), HEX_DIGITS_PER_BYTE = 2;
     const auto replyWithPage = [&](size_t size) {
         return formatOrderToReplyWithPayload(opcodes::BINDINGS,
@@ -296,8 +294,8 @@ TEST_F(BindingFailures, ReportsSuccessOnlyForExistingBinding)
 
 TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
 {
-    // Create three bindings on the remote host many times. Each time, the agent refuses a different request. Then
-    // RM_SetPersistentBinding() must fail, the statuses in the list must not change, and no binding may exist.
+    // Each time, the agent refuses a different request. Then RM_SetPersistentBinding() must fail, create no binding,
+    // and leave the statuses in the list unchanged.
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     List list;
     const auto createBindings = [&] {
@@ -310,8 +308,8 @@ TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
         EXPECT_THAT(readBoundTargetNumbers(host, name, BINDINGS_CONFIGURED), testing::IsEmpty());
     };
 
-    // The agent refuses a request with status 1, with status 0, or because it does not support the request. Each of
-    // these texts contains the reason, the explanation and the status of the refusal.
+    // The agent refuses a request with status 1, with status 0, or as unsupported. Each text contains the reason, the
+    // explanation and the status of the refusal.
     constexpr char STATUS_1[] = "ff 1 1", STATUS_0[] = "ff 0 0", UNSUPPORTED[] = "1 0 0";
     sim::AgentCalls refusedWithStatus1(*agent, "refuse", STATUS_1), refusedWithStatus0(*agent, "refuse", STATUS_0),
         unsupported(*agent, "refuse", UNSUPPORTED);
@@ -360,9 +358,8 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFailsOrIsNotSupported)
     EXPECT_THAT(readBoundTargetNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
     EXPECT_THAT(readBoundTargetNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
-    // The port has two stored bindings, because the third binding of createThreeBindings() is refused. The list has a
-    // capacity of 1. HBA_GetPersistentBindingV2() sets the number of entries to 2, but the fault lets it return
-    // HBA_STATUS_OK instead of an error. The library must notice from the number that the list is not complete.
+    // The port has two stored bindings, but the list has space for only one. Because of the fault, only the number of
+    // entries shows that the list is not complete.
     constexpr uint32_t NOT_ZERO = 1;  // without this value, the fault would have no effect
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);

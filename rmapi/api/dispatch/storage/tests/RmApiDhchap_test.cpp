@@ -17,17 +17,16 @@ using List = EntryList<_RM_DHCHAP_CONFIG_LIST>;
 
 constexpr char RIGHT_SECRET[] = "secret-of-the-port";  // the simulated fabric accepts only this secret
 constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
-// Flags of calls that read entries or secrets. They decide for which ports of the adapter the library acquires the
-// semaphore: only for the port in the call, or for all ports. They have no effect on the result of the simulated
-// driver.
+// Flags of calls that read entries or secrets. The library acquires the semaphore only for the port in the call, or for
+// all ports of the adapter.
 constexpr uint8_t LOCK_PORT_DURING_READ = 0, LOCK_ALL_PORTS_DURING_READ = 1;
 // With this flag, RM_DeleteAuthenticationConfigV2() deletes only the entries in the list that the caller passes.
 constexpr uint8_t DELETE_LISTED = 0;
 // A value for the member `selector` of a list. It makes RM_GetAuthenticationConfigV2() read all entries of the adapter.
 constexpr uint32_t ALL_ENTRIES = 0;
 
-// DH-CHAP authenticates a port and a remote entity, which is another port or the fabric. An adapter has an entry and
-// two secrets for each such pair. Returns the name of a remote entity.
+// Returns the name of a remote entity: a port or the fabric, with which a port authenticates itself (DH-CHAP). An
+// adapter has an entry and two secrets for each such pair.
 HBA_NAME getEntityName(int number)
 {
     return {{0x20, 0, 0, 0xA5, 0, 0, 0, uint8_t(number)}};
@@ -79,9 +78,9 @@ protected:
         const _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number), createSecret(local), createSecret(remote)};
         return RM_SetAuthenticationSecret(LOCAL_HOST, first, &secrets);
     }
-    // Reads the adapter's list of entries, and returns the number of the remote entity in each entry. If `selector` is
-    // DHCHAP_OF_PORT or DHCHAP_OF_PAIR, reads only the entries for the port or the pair in `key`. Reads the list
-    // through the second port of the adapter, because both ports share it.
+    // Returns the number of the remote entity in each entry of the adapter. DHCHAP_OF_PORT and DHCHAP_OF_PAIR select
+    // only the entries for the port or the pair in `key`. Both ports share the entries, so this function reads them
+    // through the second port.
     std::vector<int> listEntities(uint32_t selector = ALL_ENTRIES, const Entry& key = {}) const
     {
         constexpr size_t CAPACITY = 48;
@@ -181,8 +180,8 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
     EXPECT_EQ(readSecrets(1), "one/three");
     EXPECT_EQ(readSecrets(9), NO_SECRETS);
 
-    // A list that is too small receives the first entries. The entry contains the stored flag, DHCHAP_BIDIRECTIONAL.
-    // Some fields keep the values of the caller: bit 7 of the flags, the status and the reserved field.
+    // A list that is too small receives the first entries. Bit 7 of the flags, the status and the reserved field keep
+    // the values of the caller.
     const List shortList = createEntryList({{.flags = 0x80, .status = 7, .reserved = 8}}, ALL_ENTRIES);
     ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), LOCK_ALL_PORTS_DURING_READ),
               RM_STATUS_OK);
@@ -365,10 +364,9 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
 
 TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 {
-    // Make each change in CHANGES many times. Each time, a different call to the adapter fails. If the change reports
-    // success, it must be complete and saved. If it reports a failure, nothing must have changed. The library makes
-    // three attempts to save a change, and only one attempt fails. So the log must not say that the change could not be
-    // saved.
+    // Each time, a different call to the adapter fails. A successful change must be complete and saved, and a failed
+    // change must have no effect. The library makes three attempts to save a change, so one failure must not cause a
+    // log line about an unsaved change.
     const List firstEntry = createEntryList({createDhchapEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
         {"new entry", [&] { return setEntries({createDhchapEntry(first, 2)}); }},
@@ -413,9 +411,8 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 
 TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
 {
-    // If a change cannot be saved, the call succeeds nevertheless, and the log contains a line about the unsaved
-    // change. After a reboot, the old secret is back. readSecrets() returns "local/remote", and the test sets only the
-    // local secret.
+    // A change that cannot be saved succeeds nevertheless, but is logged. After a reboot, the old secret is back.
+    // readSecrets() returns "local/remote".
     const struct {
         uint32_t failures;
         const char* secretsAfterReboot;
@@ -446,9 +443,8 @@ TEST_F(Dhchap, RefusesToRemoveConfigurationWhileAnyPortUsesIt)
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
 
-    // While a port of this adapter authenticates, its configuration must not be removed. To find out which ports
-    // authenticate, the library reads the settings of the driver. The test repeats the removal, and each time, a
-    // different one of these reads fails.
+    // While a port of this adapter authenticates, its configuration must not be removed, even if a read of the driver's
+    // settings fails.
     sim::testWithEachCallFailing({
         .prepare = [] {},
         .operation = [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); },
@@ -488,7 +484,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
 TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
 {
     // The first version of the functions works only for remote ports. Its public functions (RM_) are not supported, so
-    // the test calls the internal functions (RRM_). It configures a port, reads the configuration, and deletes it.
+    // the test calls the internal functions (RRM_).
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     const Entry entry = createDhchapEntry(name, 1);
     const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);  // this record consists of the first fields of an entry

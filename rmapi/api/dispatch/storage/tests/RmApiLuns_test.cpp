@@ -135,7 +135,7 @@ TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
 TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
 {
     // The complete list of priorities needs three requests. In each row, the agent refuses some of these requests, or
-    // sends wrong replies. The strings below are parts of the orders that make the test agent do this.
+    // sends wrong replies. The strings are parts of the orders to the agent.
     const std::string opcode = opcodes::LUN_PRIORITIES;
     // The numbers of a refusal are its reason, its explanation and its status, in hexadecimal digits.
     const std::string refuse = "refuse " + opcode + " ff 0 17";  // 0x17 is RM_STATUS_ERROR_FEATURE_DISABLED
@@ -147,9 +147,8 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
     const auto replyWithEntries = [&](size_t digits) {
         return formatOrderToReplyWithPayload(opcode, unusedWords + count + std::string(digits, '0'));
     };
-    // If the agent refuses the first request, the call fails at once. If it refuses a later request, the library sends
-    // this request again. So with two refusals, the list needs five requests. After the first request, the library
-    // sends at most 100 others.
+    // If the agent refuses the first request, the call fails at once. The library repeats each later request that is
+    // refused, and sends at most 100 of them.
     constexpr size_t MAX_REQUESTS = 1 + 100;
     const struct {
         const char* title;
@@ -184,7 +183,7 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
 TEST_F(RemoteLuns, ListChangedMasks)
 {
     // The remote host has two lists of masks. In the current list, mask the second LUN. In the stored list, mask the
-    // whole target, and then unmask its first two LUNs. A mask for a whole target needs no count of LUNs.
+    // whole target, and then unmask its first two LUNs.
     constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;
     constexpr uint32_t FIRST_LUN = 0, SECOND_LUN = 1, NO_COUNT = 0;
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_CURRENT, SECOND_LUN, 1, RM_MASKFLAG_MASK_LUN), RM_STATUS_OK);
@@ -195,8 +194,8 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(readMasks(CURRENT), "-m-");
     EXPECT_EQ(readMasks(STORED), "--m");
 
-    // The list also contains a setting for the whole port, and one for the whole target. In the stored list, the target
-    // was masked above. It remains masked, although two of its LUNs were unmasked later. The port was never masked.
+    // The list also contains a setting for the whole port, and one for the whole target. The target remains masked,
+    // although two of its LUNs were unmasked later.
     constexpr int32_t UNTOUCHED = 7;
     int32_t isPortUnmasked = UNTOUCHED, isTargetUnmasked = UNTOUCHED;
     EXPECT_EQ(RM_GetLunUnMaskByHba(host, name, STORED, &isPortUnmasked), RM_STATUS_OK);
@@ -208,9 +207,8 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(RM_RescanLuns(host, name, m_target), RM_STATUS_OK);
     EXPECT_EQ(readMasks(CURRENT), "--m");
 
-    // After the order "surplus 1", the agent reports one LUN more than its reply contains: four, and not three. With a
-    // capacity of four, this is an error. With a capacity of three, the list is too small, and receives the number
-    // four.
+    // After the order "surplus 1", the agent reports four LUNs, but its reply contains only three. With a capacity of
+    // three, the list is too small, and receives the number four.
     const auto list = makeEntryList(&RM_LUN_LIST::count, 4);
     agent->sendOrder("surplus 1");
     EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_BAD_DATA);

@@ -11,8 +11,8 @@ using testing::IsEmpty;
 using Paths = std::vector<mplPathEntry>;
 using PathList = EntryList<mplPathList>;
 
-// The multipath driver of the remote host reports a path for each LUN that a port can reach, up to LUN 255. Two ports
-// of the host have 38 such LUNs, and three ports have 4. The paths are numbered from 0, port by port.
+// The multipath driver of the remote host reports a path for each LUN that a port can reach. Two ports have 38 such
+// LUNs, and three ports have 4. The paths are numbered from 0, port by port.
 constexpr uint32_t ALL_PATHS = 2 * 38 + 3 * 4;
 
 // Returns a list of paths. `owner` is the route or the device to which the paths belong.
@@ -92,8 +92,7 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(hexText(all[1].pathId.value, 2 * sizeof(HBA_NAME) + 1),
               formatHex(name) + formatHex(targetWwpn(port(DIREZOV_G5), 0)) + LUN_1);
 
-    // The first device has five paths: the first path of each port. The driver numbers all paths, port by port. The
-    // first two ports have 38 paths each, and the other ports have four.
+    // The first device has five paths: the first path of each port (see ALL_PATHS).
     const mplIdentifier device = all[0].validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
     ASSERT_THAT(getPathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
@@ -177,9 +176,8 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
         EXPECT_EQ(getIdentifierText(list->entries[i].validationId), "device " + std::to_string(i));
     }
 
-    // The first reply contains as many bytes of the list as possible: 61 complete routes, and the beginning of the next
-    // route. It ends at the offset 0x2390 of the list. The second request reads the rest of the list from this offset
-    // on. The other bytes of the request are not used.
+    // The first reply ends within a route, at the offset 0x2390 of the list. The second request reads the rest of the
+    // list from this offset on. Its other bytes are not used.
     const std::string offset = "00002390";
     constexpr size_t PAYLOAD = 108, UNUSED_BYTES = 156;
     const auto received = agent->receivedRequests();
@@ -193,8 +191,7 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
 TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
 {
     // Reads a list with several capacities. Each call must return the number of entries. If the capacity is too small,
-    // the functions for multipath drivers return RM_STATUS_ERROR_NOT_SUPPORTED, and not RM_STATUS_ERROR_MORE_DATA. Each
-    // buffer has exactly the size of its list, so that the address sanitizer finds each write beyond the end.
+    // functions for multipath drivers return RM_STATUS_ERROR_NOT_SUPPORTED, and not RM_STATUS_ERROR_MORE_DATA.
     const auto testCapacities = [&]<typename List>(const char* title, uint32_t List::*count, auto read,
                                                    uint32_t entries) {
         // One entry less than necessary. For an empty list, no capacity is too small, so use any other capacity.
@@ -287,9 +284,8 @@ TEST_F(Multipath, ReadsDriverVersionParametersAndPortNumbers)
     EXPECT_EQ(params[FAILURES].value, HEARTBEAT_FAILURES);
     EXPECT_STREQ(params[LAST].name, "queue-depth");
 
-    // The next two functions have the prefix "mpl", too, but they use the driver of the adapter. So they also work on
-    // this host, which has no multipath driver. The adapter driver numbers its ports. This port has the number 3 on
-    // both hosts.
+    // Despite their prefix "mpl", the next two functions use the driver of the adapter. So they also work on this host,
+    // which has no multipath driver. The port has the number 3 on both hosts.
     constexpr int32_t THIRD_INSTANCE = 3, UNKNOWN_INSTANCE = 99;
     for (const HBA_NAME& port : {remoteWwpnOf(this->port(SILVAR)), wwpnOf(this->port(SILVAR))}) {
         int32_t instance = 0;

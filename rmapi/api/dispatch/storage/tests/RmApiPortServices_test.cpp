@@ -49,10 +49,8 @@ using PortServices = TwoHostsTest;
 
 TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
 {
-    // Read the priority levels of four ports. The second port has no link. The third port is in a fabric without
-    // priority levels. The fourth port belongs to an adapter that does not support them. In the orders for
-    // choosePort(), 1 and 4 are the board numbers of the second and the third port. The test runs twice: for a port of
-    // this host, and for a port of a remote host.
+    // Read the priority levels of four ports. In the orders for choosePort(), 1 and 4 are the board numbers of the
+    // second and the third port.
     choosePort(DIREZOV_G5, {"link 1 down", "set 4 fabric.priority-levels 0"});
     const HBA_NAME portWithoutLink = nameOnTestedHost(port(DIREZOV_G5, 1)),
                    portWithoutLevels = nameOnTestedHost(port(DIREZOV_G6)),
@@ -228,9 +226,8 @@ TEST_F(PortServices, RefusesCallsThatPortOrHostDoesNotSupport)
     EXPECT_EQ(RM_RunFwCli(LOCAL_HOST, localPort, "version", "text"), RM_STATUS_ERROR_NOT_SUPPORTED)
         << "the adapter is not a converged adapter";
 
-    // RM_SetDebugTraces() changes the traces of this host's management service. It first checks its arguments: the kind
-    // of trace must be 'j', and the level at most 6. Only the lowest byte of the kind is used. With valid arguments,
-    // the call fails later, because this host has no management service.
+    // RM_SetDebugTraces() first checks its arguments: the lowest byte of the kind must be 'j', and the level at most 6.
+    // With valid arguments, the call fails later, because this host has no management service.
     constexpr uint32_t MANAGEMENT_SERVICE = 'j', UNKNOWN_KIND = 'k', MAX_LEVEL = 6, UNUSED_BIT = 0x100;
     EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, MANAGEMENT_SERVICE, MAX_LEVEL + 1), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, UNKNOWN_KIND, MAX_LEVEL), RM_STATUS_ERROR_INVALID_ARG);

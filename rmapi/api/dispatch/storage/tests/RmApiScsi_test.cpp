@@ -58,8 +58,7 @@ protected:
                                    sizeof m_sense);
     }
 
-    // Creates a buffer of exactly this size, so that the address sanitizer finds each write beyond its end. The buffer
-    // is filled with "-", so that a test can see which bytes have been written.
+    // Creates a buffer of exactly this size, so that the address sanitizer finds each write beyond its end.
     static constexpr char UNCHANGED_BYTE = '-';
     char* createBuffer(size_t size)
     {
@@ -188,21 +187,20 @@ TEST_P(Scsi, ReturnsSenseDataThroughVirtualPort)
 
 TEST_P(Scsi, RefusesIncompleteReplies)
 {
-    // Send each command many times. Each time, the reply is longer by one byte, until it is complete. The library must
-    // refuse a reply that lacks some of its LUNs or numbers.
-    // The test runs twice: for a port of this host, and for a port of a remote host.
+    // Send each command many times, each time with a reply that is longer by one byte. The library must refuse a reply
+    // that lacks some of its LUNs or numbers.
     choosePortWithVirtualPort();
 
-    // Returns a function that creates a buffer of a given capacity, and sends a command. All commands have the same
-    // first and last parameters. The parameters between them select the target and the LUN.
+    // Returns a function that creates a buffer of a given capacity, and sends a command. `targetAndLun` contains the
+    // parameters that differ between the commands.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
         return [=, this](size_t capacity) {
             return command(host, name, targetAndLun..., createBuffer(capacity), capacity, m_sense, sizeof m_sense);
         };
     };
 
-    // The library fills the rest of the buffer with zeros, except after a list of LUNs. For a virtual port of this
-    // host, the driver library writes the list of LUNs, and can also change the bytes after the list.
+    // The library fills the rest of the buffer with zeros, except after a list of LUNs. For a local virtual port, the
+    // driver library can also change the bytes after this list.
     constexpr char ZERO = 0;
     constexpr std::nullopt_t UNDEFINED = std::nullopt;
     const std::optional<char> byteAfterVirtualPortLuns = isLocal() ? UNDEFINED : std::optional(UNCHANGED_BYTE);
@@ -285,9 +283,8 @@ TEST_P(Scsi, RefusesIncompleteReplies)
 
 TEST_P(Scsi, AcceptsCompleteLocalRepliesWithUnusualBytes)
 {
-    // For a local port, the HBA API does not report whether a reply has arrived. So the library first writes a byte
-    // into the buffer (0xFF or 0), and then checks whether the reply has replaced this byte. The replies below contain
-    // 0xFF or 0 themselves. The library must accept them nevertheless.
+    // To find out whether a reply has arrived, the library first writes 0xFF or 0 into the buffer, and then checks
+    // whether this byte has changed. It must also accept replies that contain the same byte.
     if (!isLocal())
         return;
     choosePort(DIREZOV_G5);

@@ -1,4 +1,4 @@
-// Measures how much time the library needs in addition to the functions that it calls:
+// Measures the time that the library needs in addition:
 // - for long lists of a remote host, compared with IssueMgmtCmd()
 // - for SCSI commands of this host, compared with the HBA API
 //
@@ -90,8 +90,8 @@ void measureSameRequestsWithIssueMgmtCmd(benchmark::State& state, RM_STATUS (*re
     getEnvironment().agent.sendOrder("normal");
     read();
     std::vector<std::string> requests = getEnvironment().agent.receivedRequests();
-    // The recorded requests are in network byte order. But IssueMgmtCmd() needs the header and the first words of the
-    // payload in host order. So convert them back once. IssueMgmtCmd() leaves them in host order.
+    // The recorded requests are in network byte order. IssueMgmtCmd() needs the header and the first words of the
+    // payload in host order, and leaves them in this order.
     for (std::string& request : requests) {
         uint32_t payloadWords, unusedReplyWords;
         getSwapCounts(loadBe<uint16_t>(&request[OPCODE_OFFSET]), &payloadWords, &unusedReplyWords);

@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host.
-// Tests functions for converged adapters without the management service. FCoE settings work, because they only need the
-// driver library. All other functions must fail with the right status.
+// Tests functions for converged adapters without the management service. Only the FCoE settings work, because they only
+// need the driver library.
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
@@ -19,8 +19,8 @@ constexpr HBA_NAME LOCAL_HOST = {};
 constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};  // means any fabric, or any switch
 constexpr HBA_NAME SWITCH_NAME = {{0x20, 0, 0x02, 0xFA, 0xB0, 0, 1, 1}}, UNKNOWN_PORT = {{0x40, 1}};
 
-// The library corrects the flags of an entry, so that they fit its names. If an entry has only the name of a switch,
-// its flags become FCF_CONNECT_SWITCH_NAME and two bits that the library always sets.
+// The library gives these flags to an entry that has only the name of a switch: FCF_CONNECT_SWITCH_NAME, and two bits
+// that are always set.
 constexpr uint32_t FLAGS_FOR_SWITCH_NAME = 0x16;
 
 // An RM_FCF_CONNECT_LIST with one entry: the fabric and the switch at which the port may log in.
@@ -111,8 +111,8 @@ TEST_F(LocalFcoe, ListsTheForwarders)
 {
     port(BRONDEL_FCOE).changeSetting("forwarders", "5");
 
-    // The port has five forwarders, but the list has space for only two. So the call fails, and returns only the number
-    // of forwarders. The trace contains the two entries that were read, with the numbers 0 and 1.
+    // The list has space for only two of the five forwarders. So the call fails, and returns only their number. The
+    // trace contains the two entries that were read.
     const auto smallList = makeForwarderList(2);
     const std::string log = captureLog(TRACE_DETAIL | TRACE_BOOT, [&] {
         EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, fcoe, smallList), RM_STATUS_ERROR_LIBKDL);
@@ -162,10 +162,8 @@ TEST_F(LocalFcoe, ReportsEachFailureOfTheDriver)
 
 TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
 {
-    // This host has no management service. Each row at the end of this test is a function with its expected statuses:
-    // for a Fibre Channel port, an FCoE port and a port that does not exist, and for a null pointer in place of the
-    // record. The statuses follow no common rule: each group of functions reports the same failure in its own way. But
-    // programs may depend on these statuses, so they must not change.
+    // Each row at the end of this test is a function with its expected statuses. The statuses follow no common rule.
+    // But programs may depend on them, so they must not change.
     struct Statuses {
         RM_STATUS fcPort, fcoePort, unknownPort, nullRecord;
     };
@@ -263,8 +261,8 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
 
 TEST_F(LocalFcoe, OtherFunctionsAlsoFailWithoutTheManagementService)
 {
-    // A simulated host has no management service. So these functions fail for each port, although their arguments are
-    // valid. They do not fit into the table of the test above, because most of them have no pointer to a record.
+    // These functions need the management service, which a simulated host does not have. They do not fit into the table
+    // of the test above, because most of them have no pointer to a record.
     constexpr uint32_t UNUSED = 0, LINK_CONFIGURATION = 5;
     constexpr uint8_t USE_ID = 0;  // selects the link configuration by its id
     constexpr int32_t FUNCTION_COUNT = 8, CABLE_LENGTH = 0;

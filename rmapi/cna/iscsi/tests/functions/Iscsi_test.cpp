@@ -80,9 +80,8 @@ int RizGetWwpn(int board, HBA_NAME* port)
 
 TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
 {
-    // Read the limits of the simulated function. The record only has space for the low 16 bits of each number, so
-    // 0x10002 becomes 2. The other limits are those of the simulated function. The members `valid` and `kind` have the
-    // same values for every function.
+    // The record only has space for the low 16 bits of each limit, so 0x10002 becomes 2. The members `valid` and `kind`
+    // have the same values for every function.
     service.at(converged::INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 0x10002);
     CRM_iSCSI_QoS qos{};
     ASSERT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
@@ -146,9 +145,8 @@ TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
     EXPECT_EQ(CRM_iSCSI_GetLunProperties(ISCSI_FUNCTION, "iqn.x", 0, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(folder.read("log"), "");
 
-    // Each session of this host with a target has its own ISID qualifier. This call searches the sessions of all
-    // boards, and returns the lowest qualifier that is not in use. But it finds no sessions, because they cannot be
-    // listed. So the result is 0.
+    // This call returns the lowest ISID qualifier that no session of this host with the target uses. The sessions
+    // cannot be listed, so the result is 0.
     uint32_t qualifier = 9;
     EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), RM_STATUS_OK);
     EXPECT_EQ(qualifier, 0u);
@@ -176,8 +174,8 @@ TEST(IscsiTexts, ChecksNamesAndParsesLunNumbers)
         EXPECT_EQ(iSCSI_validate_InitName(name.c_str()), status) << name;
     EXPECT_EQ(iSCSI_validate_InitName(nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // The management service reports a LUN as a text with 16 hexadecimal digits. The last four digits contain its
-    // number, with the low byte first. The two highest bits are no part of the number. A shorter text counts as 0.
+    // The last four digits contain the number of the LUN, with the low byte first. The two highest bits are no part of
+    // the number.
     const struct {
         const char* text;
         uint32_t number;

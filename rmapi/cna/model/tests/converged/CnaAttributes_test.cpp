@@ -33,8 +33,8 @@ struct Value {
     std::string text;
 };
 
-// The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. If a row
-// has fewer than three values, its last value also counts for the remaining functions.
+// The values of an attribute for a NIC, an iSCSI and an FCoE function of the same adapter. If a value is missing, the
+// value before it counts.
 struct ExpectedValues {
     const char* property;  // the service's property with this value, or a description of the value
     uint32_t tag;
@@ -59,12 +59,8 @@ void checkAttributes(Read read, std::initializer_list<ExpectedValues> rows)
 
 TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
 {
-    // Each row contains a property of the management service, the attribute that must have the value of this property,
-    // and the expected values for a NIC, an iSCSI and an FCoE function. If a row has fewer than three values, its last
-    // value also counts for the remaining functions. UNCHANGED means that a function does not have the attribute.
-    //
-    // Some attributes only have a number as their name, such as CnaHbaAttr596. The property in the same row says what
-    // they contain.
+    // ExpectedValues explains the rows. UNCHANGED means that a function does not have the attribute. Some attributes
+    // only have a number as their name, such as CnaHbaAttr596. The property in the same row says what they contain.
     const auto readText = [](HBA_NAME function, uint32_t tag) { return readAttributeText(function, tag); };
 
     // The attributes of an adapter. All functions of the adapter have them, except for the last three attributes, which
@@ -143,12 +139,8 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
 
 TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 {
-    // Each row contains a property of the management service, the attribute that must have the value of this property,
-    // and the expected values for a NIC, an iSCSI and an FCoE function. If a row has fewer than three values, its last
-    // value also counts for the remaining functions.
-    //
-    // If a function does not have an attribute, the call usually succeeds without writing a value (UNCHANGED). Only a
-    // few attributes report a failure in this case, for example STATUS_ERROR.
+    // ExpectedValues explains the rows. If a function does not have an attribute, the call usually succeeds without
+    // writing a value (UNCHANGED). Only a few attributes report a failure, for example STATUS_ERROR.
     //
     // Some attributes only have a number as their name, such as CnaPortAttr784. The property in the same row says what
     // they contain.
@@ -265,8 +257,8 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 
 TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
 {
-    // Read all attributes into buffers that are too small for many of them. The address sanitizer reports a write
-    // beyond the end of a buffer. All texts must have a final zero. PortWWN and IeeeAddress are not texts, but bytes.
+    // Read all attributes into small buffers. The address sanitizer reports a write beyond the end of a buffer. All
+    // texts must have a final zero. PortWWN and IeeeAddress are not texts, but bytes.
     constexpr uint32_t FIRST_TAG = 513, END_TAG = 870;
     for (const HBA_NAME& name : {THIRD_NIC, ISCSI_FUNCTION, FCOE_FUNCTION})
         for (uint32_t tag = FIRST_TAG; tag < END_TAG; ++tag)
@@ -332,8 +324,8 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
         EXPECT_EQ(readSpeed(THIRD_NIC, MinBandwidthText), row.minimum);
     }
 
-    // For an iSCSI function, the service reports the speed as a text. The library converts this text to another text,
-    // and to a code. Only speeds from 1 Gbit/s have a code. An unknown text is not a speed.
+    // The library converts the text that the service reports for the speed of an iSCSI function to another text, and to
+    // a code. Only speeds from 1 Gbit/s have a code.
     constexpr char CODE_OF_20_GBIT[] = "128", NO_CODE[] = "0";
     const struct {
         const char *serviceText, *text, *code;

@@ -110,8 +110,7 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{0, 0, 0, 1, 0}, {FEATURE_ROCE, FEATURE_UNLIMITED_GROUP}},
 
         // These capabilities depend on the port. Only the last function (SR-IOV) is on a twisted-pair port. The first
-        // function (NIC) and the third function (FCoE) have the same port. Statistics exist for twisted-pair ports and
-        // for FCoE functions.
+        // function (NIC) and the third function (FCoE) have the same port.
         {{1, 1, 1, 1, 0}, {FEATURE_EXTLOOP, FEATURE_TRANSCEIVER}},
         {{0, 0, 0, 0, 1}, {FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}},
         {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},
@@ -171,9 +170,8 @@ TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
         {PROFILE, "Port0/Function0/SRIOVState", "N/A", SRIOV_NIC, SRIOV_SETTABLE, 0},
         {PROFILE, "Port1/Function0/AvailableProtocols", "NIC", SRIOV_NIC, PORTS_REMOVABLE, 0},
 
-        // Modes for channels. "N/A" means that the adapter has no channels. The older adapter then has the capability
-        // 441, whose meaning is unknown. An adapter has the capability HAS_ZJFLEX if the name of a mode begins with
-        // "ZJFLEX", in upper or lower case.
+        // Modes for channels. "N/A" means that the adapter has no channels. HAS_ZJFLEX needs a mode whose name begins
+        // with "ZJFLEX", in upper or lower case.
         {OLDER_ADAPTER, SUPPORTED_MODES, "n/a", THIRD_NIC, FEATURE_CNA_QEV, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "NPAR", THIRD_NIC, FEATURE_CNA_QEV_ENABLED, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "N/A", THIRD_NIC, SRIOV_SETTABLE, 1},
@@ -210,8 +208,8 @@ TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
         return values;
     };
 
-    // An adapter of the second generation has no product data (VPD) and no channels (QEV). After its FCoE function has
-    // been removed, the first port only has NIC functions, which do not have the capability 417.
+    // An adapter of the second generation has no product data (VPD) and no channels (QEV). Without the FCoE function,
+    // the first port only has NIC functions, which do not have the capability 417.
     service.at(PORT).set("FCoEWWPN", "");
     changeToSecondGeneration();
     Values expected = {
@@ -221,8 +219,8 @@ TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
     };
     EXPECT_EQ(readValues(THIRD_NIC), expected);
 
-    // The second port of this adapter has a NIC and an iSCSI function. On such a port of the second generation, the
-    // functions have the unnamed capability 417, but not the unnamed capability 443.
+    // The second port has a NIC and an iSCSI function. On such a port of the second generation, the functions have the
+    // capability 417, but not 443.
     expected[FEATURE_CNA_417] = 1;
     expected[FEATURE_CNA_443] = 0;
     EXPECT_EQ(readValues(SECOND_NIC), expected);

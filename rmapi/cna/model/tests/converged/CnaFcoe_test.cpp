@@ -8,11 +8,8 @@ using FcoeFunction = ModelTest;
 
 TEST_F(FcoeFunction, AttributesFollowTheLinkOfThePort)
 {
-    // The attribute blocks of an FCoE function contain values of its port. A refresh reads these values again, and
-    // needs the semaphore of the port for this. So the library must not hold the semaphore while it builds a block.
-    // Otherwise the refresh would fail, and the block would contain old values.
-    //
-    // buildBlock() requests a refresh, and then builds an attribute block.
+    // buildBlock() requests a refresh, and then builds an attribute block with values of the port. The refresh needs
+    // the semaphore of the port. It would fail if the library held the semaphore while it builds the block.
     const auto buildBlock = [](PortAttributeBlock::Builder builder) {
         readCapability(FCOE_FUNCTION, FEATURE_REFRESH_ATTRS);  // requests a refresh
         constexpr size_t BLOCK_SIZE = 4096;
@@ -51,11 +48,8 @@ TEST_F(FcoeFunction, PortHasALinkIfOnlyTheFcoeFunctionHasOne)
 
     constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0";  // the node of FIRST_NIC in the service
 
-    // The service reports that the port has no link, but its FCoE function has one. Then the state of the port depends
-    // on the function for which a caller reads it:
-    // - For the FCoE function, the port has a link.
-    // - For the NIC function, the port has no link. But if the NIC function itself loses its link, the link of the FCoE
-    //   function counts.
+    // The service reports that the port has no link, but its FCoE function has one. This link only counts if a caller
+    // reads the state of the port for the FCoE function, or for a NIC function without a link.
     //
     // This is only true if the port has a single NIC function. It has two at first, so remove one of them.
     service.at(converged::OLDER_ADAPTER).remove(service.at(converged::NIC));

@@ -103,9 +103,8 @@ TEST_F(Construction, InitiatorsAndNicFunctionsHaveConsecutiveBoardNumbers)
 
 TEST_F(Construction, FindsTheTagsOfFunctionsAndPorts)
 {
-    // A tag is the number of a node in the management service. The caller selects an initiator by its name, or by the
-    // name of the iSCSI function and an index. In the second case, the call replaces the index by the number of
-    // initiators, which is 2.
+    // The caller selects an initiator by its name, or by the name of the iSCSI function and an index. The call then
+    // replaces the index by the number of initiators, which is 2.
     constexpr uint32_t UNUSED_INDEX = 9;
     const int32_t secondInitiator = addSecondInitiator();
     const int32_t adapter = service.tag(OLDER_ADAPTER), nic = service.tag(converged::NIC), iscsi = service.tag(ISCSI);
@@ -187,8 +186,8 @@ TEST_F(Construction, OnlyIscsiFunctionsHaveQosAndFcoeFunctionsHaveNoProductData)
 
 TEST_F(Construction, FindsRelatedFunctionsAndReadsTheirPciIds)
 {
-    // List the three functions that are on the same port as the FCoE function. `count` says that the list has space for
-    // two names, so the first call fails. It stores the required number in `count`, which the second call uses.
+    // List the three functions on the port of the FCoE function. The first call fails, because `count` is too small. It
+    // stores the required number, which the second call uses.
     HBA_NAME names[3] = {}, found{};
     uint32_t count = 2;
     EXPECT_EQ(RizCNAGetFunctionsOnPort(FCOE_FUNCTION, names, &count), RM_STATUS_ERROR_MORE_DATA);
@@ -236,9 +235,8 @@ TEST_F(Construction, FindsRelatedFunctionsAndReadsTheirPciIds)
 
 TEST_F(Construction, FindsAnFcoePortByItsFactoryName)
 {
-    // FIRST_NIC and the FCoE port BRONDEL_FCOE belong to the same adapter. The management service only knows the
-    // factory name of the FCoE port. Change the current name of this port, and make the library read all adapters
-    // again. The FCoE port of the adapter must be found, because its factory name is still the same.
+    // The management service only reports the factory name of an FCoE port. After the current name of the port has
+    // changed, the library must still find the port.
     port(BRONDEL_FCOE)->wwpn[7] = 0x77;
     rebuildModel();
     HBA_NAME found{};
@@ -258,8 +256,8 @@ TEST_F(Construction, IfTwoFunctionsHaveTheSameNameTheFirstIsFound)
 
 TEST_F(Construction, DeviceIdsDetermineTheFamily)
 {
-    // Usually, the library reads the description of the adapter first, and finds the generation in this text. In this
-    // test, it does not have the description yet, so it uses the device IDs of the functions.
+    // Usually, the library finds the generation in the description of the adapter. In this test, it does not have the
+    // description yet, so it uses the device IDs of the functions.
     readsControllersBeforePorts = false;
     service.at(PORT).set("FCoEWWPN", "");  // because an FCoE function would change the model
 
@@ -283,9 +281,8 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
         {ISCSI_2, NIC_3, OLD_VENDOR, "E2 B2", "VTe74745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_4, NIC_3, OLD_VENDOR, "E4 B2", "VTe79744", MORVANE, LATER_GENERATION},
 
-        // The NIC function is created after the iSCSI function. If it has the new vendor ID, and the device ID NIC_4 or
-        // NIC_DIREZOV, the library replaces the generation of the adapter. But it has already chosen the model, which
-        // remains that of the third generation.
+        // The NIC function is created after the iSCSI function. With the new vendor ID, and the device ID NIC_4 or
+        // NIC_DIREZOV, it changes the generation of the adapter, but not the model.
         {ISCSI_3, NIC_4, NEW_VENDOR, "E4 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, NEW_VENDOR, "0x12", "VTe77745", DIREZOV, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
@@ -308,9 +305,9 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
 
 TEST_F(Construction, ProductDataReplacesTheModelButNotAValidSerialNumber)
 {
-    // The keywords V1, V2 and SN of product data contain the description, the model and the serial number. The library
-    // only uses the product data of ROCE_NIC, because this is the first NIC function of its adapter. It does not use
-    // the serial number "S1", because the service reports a valid serial number.
+    // The keywords V1, V2 and SN stand for the description, the model and the serial number. The library only uses the
+    // product data of ROCE_NIC, the first NIC function of its adapter. It ignores the serial number "S1", because the
+    // service reports a valid one.
     constexpr HBA_NAME SECOND_NIC_OF_ADAPTER = ::SRIOV_NIC;
     const auto& secondNicNode = converged::SRIOV_NIC;  // the path of the same function in the service
     setProductData(ROCE_NIC_NODE, {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
@@ -342,18 +339,14 @@ TEST_F(Construction, ProductDataReplacesTheModelButNotAValidSerialNumber)
 
 TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 {
-    // A card can have several controllers, which are also called ASICs. FIRST_NIC and FCOE_FUNCTION belong to the older
-    // adapter, and ROCE_NIC belongs to the newest adapter. At first, the controllers have different serial numbers, so
-    // each card has only one controller. A controller that is alone on its card has the ASIC number 0, and no
-    // identifier.
+    // A card can have several controllers, which are also called ASICs. At first, the controllers have different serial
+    // numbers, so each card has only one. Such a controller has the ASIC number 0, and no identifier.
     EXPECT_EQ(readAttributeText(ROCE_NIC, AdapterIdString), STATUS_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
-    // Now two controllers have the same serial number, so they are on the same card. Each controller gets
-    // - an identifier, which consists of the names of its ports: "17" for the ports 1 and 7 of the older adapter, and
-    //   "12" for the ports 1 and 2 of the newest adapter;
-    // - an ASIC number. The controllers are sorted by the port that has the PCI function 0: port 1 for the newest
-    //   adapter, and port 7 for the older adapter.
+    // Now two controllers have the same serial number, so they are on the same card. An identifier consists of the
+    // names of the ports, for example "17" for the ports 1 and 7. The ASIC numbers follow the port that has the PCI
+    // function 0: port 1 of the newest adapter, and port 7 of the older adapter.
     constexpr char SERIAL_NUMBER_OF_OLDER_ADAPTER[] = "KZ50217001";
     service::Node& newest = service.at(NEWEST_ADAPTER);
     newest.set("SerialNumber", SERIAL_NUMBER_OF_OLDER_ADAPTER);
@@ -364,9 +357,8 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 1u);
     EXPECT_EQ(RizGetAsicNumber(FCOE_FUNCTION), 2u);
 
-    // The service reports three serial numbers for an adapter. The test removes them one by one. The library then uses
-    // the next serial number. When all three are missing, it makes a serial number from the MAC address of the first
-    // function.
+    // The service reports three serial numbers for an adapter, and the library uses the first valid one. If all three
+    // are missing, it makes a serial number from the MAC address of the first function.
     const struct {
         const char *missingProperty, *serialNumber;
     } fallbacks[] = {
@@ -380,8 +372,8 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
         EXPECT_EQ(readAttributeText(ROCE_NIC, SerialNumber), row.serialNumber) << "without " << row.missingProperty;
     }
 
-    // After the other adapters have been removed, the host has only one controller. The library does not make a serial
-    // number for it, because there is no other controller from which the number must distinguish it.
+    // The host has only one controller now. The library does not make a serial number for it, because there is no other
+    // controller from which it must be distinguished.
     service.root().remove(service.at(OLDER_ADAPTER));
     service.root().remove(service.at(DEAD_ADAPTER));
     rebuildModel();
@@ -390,9 +382,9 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 
 TEST_F(Construction, ContinuesAfterAFailedStep)
 {
-    // The ports and the iSCSI functions cannot be listed. The NIC functions are created nevertheless. FIRST_NIC has the
-    // first board number, because there are no iSCSI functions before it. It has no port, so its attributes cannot be
-    // read. But the adapter can be read, so the library knows that it supports loopback tests.
+    // The ports and the iSCSI functions cannot be listed. The NIC functions are created nevertheless, and FIRST_NIC has
+    // the first board number. It has no port, so its attributes cannot be read. But the capabilities of its adapter are
+    // known.
     service.injectFault({.verb = "list", .name = "PortDiscoveryAndConfiguration"});
     service.injectFault({.verb = "list", .name = "iSCSIPhysicalHBA"});
     rebuildModel();

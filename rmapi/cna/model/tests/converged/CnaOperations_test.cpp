@@ -43,9 +43,8 @@ protected:
 
 TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 {
-    // Switch on the beacon of the port to which FCOE_FUNCTION and THIRD_NIC belong. ISCSI_FUNCTION belongs to the
-    // second port. The beacon of the second port cannot be switched on, because only one beacon of an adapter can be
-    // on.
+    // FCOE_FUNCTION and THIRD_NIC belong to the first port, and ISCSI_FUNCTION to the second port. Only one beacon of
+    // an adapter can be on.
     EXPECT_EQ(setBeacon(FCOE_FUNCTION, RM_BEACON_ON), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(THIRD_NIC), RM_BEACON_ON);
     EXPECT_EQ(readBeacon(ISCSI_FUNCTION), RM_BEACON_OFF);
@@ -64,9 +63,8 @@ TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 
 TEST_F(Operations, RunsEachKindOfLoopbackTest)
 {
-    // For each test, the library requests an action from the service. The first arguments of the action are the
-    // pattern, the number of bytes and the number of cycles. Patterns with one or two characters are repeated, and an
-    // empty pattern selects the default pattern. The arguments "1,1" select the second port.
+    // The first arguments of the action are the pattern, the number of bytes and the number of cycles. "1,1" selects
+    // the second port. Patterns with one or two characters are repeated.
     constexpr uint32_t CYCLES = 7;
     const struct {
         int test;
@@ -105,11 +103,8 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
         service.injectFault({.verb = "do", .name = "NetworkLoopBackTest", .skip = first, .times = count});
     };
 
-    // The service does not report how many cycles of a chunk have failed. So the library estimates the number of
-    // errors:
-    // - The first chunk that fails counts with all its cycles.
-    // - Each later chunk that fails counts as one error.
-    // - But if the test stops at errors, the chunk that fails counts as one error.
+    // The number of errors is only an estimate. The first chunk that fails counts with all its cycles, and each later
+    // one as one error. If the test stops at errors, the chunk that fails counts as one error.
 
     // The first of three chunks fails.
     failChunks(0, 1);
@@ -134,9 +129,8 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
 
 TEST_F(Operations, TestsTwistedPairPortsAndTheirCables)
 {
-    // SRIOV_NIC is on a twisted-pair port. The library converts the result of the port's self-test to a status. The
-    // result 0 means that the port has passed the test, and all other results are failures. The public header has no
-    // names for the statuses 21 and 22, because the meaning of the results 1 and 4 is unknown.
+    // SRIOV_NIC is on a twisted-pair port. If the result of the port's self-test is 0, the port has passed the test.
+    // The meaning of the results 1 and 4 is unknown, so the public header has no names for their statuses 22 and 21.
     const struct {
         int portResult;
         uint32_t diagStatus;
@@ -180,9 +174,9 @@ TEST_F(Operations, SpeedThrottleAndVnTagsDependOnTheGenerationOfTheAdapter)
     EXPECT_EQ(service.at(PORT).text("ConfiguredSpeed"), "1Gb");
     EXPECT_EQ(service.at(PORT).text("DACCableLength"), "2");
 
-    // An adapter of the second generation has a throttle and VN-tags, but no settings for the speed. The throttle
-    // belongs to the port, so all functions of the port have the same value. If the service refuses a value, the
-    // library always returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+    // An adapter of the second generation has a throttle and VN-tags, but no settings for the speed. All functions of a
+    // port share its throttle. If the service refuses a value, the status is always
+    // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
     changeToSecondGeneration();
     EXPECT_EQ(setSpeed(PHY_SPEED_FORCE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     uint32_t throttle = 0;
@@ -199,9 +193,8 @@ TEST_F(Operations, SpeedThrottleAndVnTagsDependOnTheGenerationOfTheAdapter)
 
 TEST_F(Operations, ErasesTheConfigurationOfTheNamedObject)
 {
-    // The caller passes the name of a function, and chooses whether to erase the configuration of this function, of its
-    // port or of its adapter. The configuration of an iSCSI function is erased at once, and all others are erased at
-    // the next reboot. FCoE functions have no configuration.
+    // The caller can erase the configuration of a function, of its port or of its adapter. The configuration of an
+    // iSCSI function is erased at once, and all others at the next reboot. FCoE functions have no configuration.
     constexpr uint32_t UNKNOWN_KIND = 104;
     const struct {
         const char* title;
@@ -276,9 +269,8 @@ TEST_F(Operations, ReadingTheEventLogRemovesAllItsEntries)
     alignas(_RM_CNA_EVENT_LOG) uint8_t memory[sizeof(_RM_CNA_EVENT_LOG) + CAPACITY * sizeof(RM_CNA_EVENT_ENTRY)] = {};
     auto* log = reinterpret_cast<_RM_CNA_EVENT_LOG*>(memory);
 
-    // The library keeps a list of events for each adapter. Fill this list with 0, 2 and 1 entries, and read it. Two
-    // entries are too many for the record, so the call fails, and only returns their number in `count`. It must remove
-    // all entries from the log in this case, too.
+    // The library keeps a list of events for each adapter. Two entries are too many for the record, so the call fails,
+    // and only returns their number. It must remove all entries from the list in this case, too.
     const struct {
         uint32_t entryCount;
         RM_STATUS status;
@@ -303,10 +295,8 @@ TEST_F(Operations, ReadingTheEventLogRemovesAllItsEntries)
 
 TEST_F(Operations, ReportEachFailedCall)
 {
-    // Runs each operation several times. Each time, a different call to the management service fails. An operation can
-    // succeed nevertheless, for example if it does not need the result of this call. But if the setting has not
-    // changed, the operation must report a failure. In the table, an empty value means that the operation deletes the
-    // property.
+    // In each repetition, a different call to the management service fails. The operation may only succeed if it has
+    // changed the setting. An empty value means that the operation deletes the property.
     constexpr RM_STATUS AT_REBOOT = RM_STATUS_ERROR_REBOOT_REQUIRED;
     constexpr int NO_CABLE_LENGTH = -1;
     const struct {
@@ -372,17 +362,15 @@ TEST_F(Operations, SortsListsOfSpeeds)
 
 TEST_F(Operations, ReadsAndChangesThePersonality)
 {
-    // FIRST_NIC and FCOE_FUNCTION belong to the same adapter, whose current personality is "NIC+FCoE". In this test,
-    // the adapter supports three other personalities: "NIC", "iSCSI", and one with a long name. Select "iSCSI" for the
-    // next reboot.
+    // The adapter has the current personality "NIC+FCoE", which is not in the list of available personalities below.
+    // Select "iSCSI" for the next reboot.
     const std::string longestName(20, 'x');
     service::Node& personality = service.at(OLDER_ADAPTER).at("Personality");
     personality.set("AvailablePersonalities", "NIC/iSCSI/" + longestName);
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"), RM_STATUS_OK);
 
-    // The test says that its list has space for two names, so the first call fails. It stores the required number of
-    // entries, which the second call uses. The index of the current personality keeps its initial value, because the
-    // list does not contain this personality.
+    // The list only has space for two names, so the first call fails, and stores the required number. The list does not
+    // contain the current personality, so the index of this personality keeps its initial value.
     constexpr uint32_t NAME_SIZE = 64, UNCHANGED_INDEX = 0x55555555;
     alignas(RM_PersonalityInfo) char memory[sizeof(RM_PersonalityInfo) + 3 * NAME_SIZE];
     memset(memory, 0x55, sizeof memory);  // so a number that the library does not write is UNCHANGED_INDEX

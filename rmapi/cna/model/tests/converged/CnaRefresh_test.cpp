@@ -1,7 +1,6 @@
 // CTest runs this file on a simulated host: --scenario converged.scn
 // ./test.sh tsan also runs this file, to find data races.
-// Tests when the library reads the attributes of converged adapters again. An adapter and its functions are refreshed
-// separately.
+// Tests when the library reads the attributes of converged adapters again.
 #include <gmock/gmock.h>
 
 #include <thread>
@@ -24,8 +23,8 @@ protected:
         }
     };
 
-    // Changes both versions in the simulated service, and refreshes a group of attributes. Returns the versions that
-    // the library reports afterwards. These are the old versions if the library has not read the attributes again.
+    // Changes both versions in the service, and refreshes a group of attributes. Returns the versions that the library
+    // then reports: the old ones if it has not read the attributes again.
     Versions changeAndRefresh(const char* version, uint32_t group, RM_STATUS expectedStatus = RM_STATUS_OK)
     {
         service.at(OLDER_ADAPTER).set("ActiveFirmwareVersion", version);
@@ -44,10 +43,8 @@ protected:
 
 TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 {
-    // changeAndRefresh("a", group) changes the versions of the firmware and of the driver to "a", and then refreshes a
-    // group of attributes. All calls inside canBeDoneWithin() must be made in less than two seconds. The library only
-    // compares whole seconds, so an attribute that is slightly older than two seconds can already count as three
-    // seconds old.
+    // All calls inside canBeDoneWithin() must be made in less than two seconds. The library only compares whole
+    // seconds, so an attribute that is slightly older than two seconds can already count as three seconds old.
     constexpr std::chrono::milliseconds SURELY_FRESH{1900};
     std::vector<Versions> versions;
     ASSERT_TRUE(canBeDoneWithin(SURELY_FRESH, [&] {
@@ -59,11 +56,9 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
         setAge(3);
     }));
 
-    // There is a row for each of the five calls above. It contains the versions that the library has reported: first
-    // the firmware version, which belongs to the adapter, and then the driver version, which belongs to the function.
-    //
-    // The adapter has its own age: it is only read again after three seconds, even if a caller requests a refresh. So
-    // its version remains "a".
+    // Each row contains the versions that the library has reported after one of the calls above: first that of the
+    // firmware, and then that of the driver. The adapter is only read again after three seconds, even if a caller
+    // requests a refresh. So its firmware version remains "a".
     EXPECT_EQ(versions,
               (std::vector<Versions>{
                   {"a", "a"},  // call "a": the first call reads all attributes
@@ -109,8 +104,8 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Dead");
     EXPECT_EQ(changeAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), oldVersions);
 
-    // The controller works again. The failed calls do not count as a refresh, so the next call reads the attributes at
-    // once. The status of the firmware is 2 (other), because the library only knows "Ready" with a capital letter.
+    // The failed calls do not count as a refresh, so the next call reads the attributes at once. The status of the
+    // firmware is 2 (other), because "Ready" must have a capital letter.
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Alive");
     service.at(OLDER_ADAPTER).set("FirmwareStatus", "ready");
     EXPECT_EQ(changeAndRefresh("d", CNA_GROUP_ALL), (Versions{"d", "d"}));
@@ -119,9 +114,8 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
 
 TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
 {
-    // Four threads read attributes, while three other threads change the versions of the firmware and of the driver,
-    // and refresh the attributes. The versions alternate between a short and a long text. A reader must always see one
-    // of these two texts, and never a part of a text.
+    // Four threads read attributes, while three other threads change and refresh the versions. The versions alternate
+    // between a short and a long text. A reader must never see a part of a text.
     constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;  // the attributes that the threads read
     const std::string versions[] = {"1", std::string(31, '2')};
     changeAndRefresh("1", CNA_GROUP_ALL);

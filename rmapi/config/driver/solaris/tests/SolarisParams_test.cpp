@@ -21,8 +21,8 @@ constexpr uint32_t FOR_ALL_PERMANENTLY = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
 constexpr uint32_t FOR_ONE_PERMANENTLY = SET_PARAM_PERMANENT, FOR_ONE_TEMPORARILY = 0;
 constexpr uint32_t UNUSED_FLAGS = 0;
 
-// Two ports have the driver "trvxs". Most tests only use `adapter`, which is instance 1 of this driver. The other port,
-// `portWithSameDriver`, shows that a change for all ports also reaches other ports of the driver.
+// Most tests only use `adapter`. The other port, `portWithSameDriver`, shows that a change for all ports reaches all
+// ports of the driver.
 class Solaris : public DriverParamsTest {
 protected:
     Solaris()
@@ -63,9 +63,8 @@ protected:
 
 }  // namespace
 
-// On release 5.11, the driver has a primary and a legacy file, and the primary file has priority. On release 5.10, the
-// driver has only the legacy file. The parameter nodev-tmo has the default value 30. An entry for
-// a single instance of the driver begins with the name of the instance, for example "trvxs1-nodev-tmo".
+// The driver has a primary and a legacy file on release 5.11, but only the legacy file on release 5.10. The default
+// value of nodev-tmo is 30. "trvxs1-nodev-tmo" is an entry for a single instance of the driver.
 TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 {
     // The changed port is instance 1 of its driver. So entries for this port begin with "trvxs1-".
@@ -217,7 +216,7 @@ TEST_F(Solaris, ListsContainTheValuesOfTheDriverOrOfTheFiles)
 TEST_F(Solaris, ConfigurationFilesAreNotDamagedIfTheDiskIsFull)
 {
     // The request sets a new value in the primary file, and resets the legacy file to the default value 30. The legacy
-    // file is written first. So it has already changed if only the folder of the primary file is full.
+    // file is written first.
     const struct {
         const char* fullFolder;
         const char* expectedLegacyFile;
@@ -308,9 +307,8 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
     marks[3] = marks[4] = SLOT_TO_WRITE;
     EXPECT_EQ(SolarisWriteConfFile(lineCount, EXTRA_SLOTS, width, slots, marks, SOLARIS_INITIATOR, "trvxs"),
               RM_STATUS_OK);
-    // The new line "a=5;", which is for all instances, is inserted before the old line of the same parameter. The new
-    // line "B=4;" replaces the old line "b=2;", because both lines are for all instances. Upper and lower case do not
-    // matter.
+    // The new lines "a=5;" and "B=4;" are for all instances. "a=5;" is inserted before the old line for one instance,
+    // and "B=4;" replaces "b=2;". Upper and lower case do not matter.
     EXPECT_EQ(readFileContent(PRIMARY), "a=5;\ntrvxs0-a=1;\nB=4;\n");
 
     // Without the slots and their marks, the file is not written.

@@ -25,9 +25,9 @@ protected:
         return formatSummary(data.summary);
     }
 
-    // Copies the transceiver of the Fibre Channel port to the port of the converged adapter, and checks that both ports
-    // report the same summary. The parameters contain the offset and the value of each number in the pages. The copy
-    // needs them, because the management service returns these numbers in another byte order.
+    // Copies the transceiver of the Fibre Channel port to the converged port, and checks that both ports report the
+    // same summary. The copy needs the numbers in the pages, because the management service returns them in another
+    // byte order.
     void expectSameSummary(Numbers inPageA0, Numbers inPageA2)
     {
         RM_SFF_DATA data{};
@@ -66,9 +66,8 @@ constexpr bool OVERHEATED = true;  // an argument of sim::setTemperature()
 
 TEST_F(ConvergedTransceiver, SfpHasSameSummaryAsInFibreChannelPort)
 {
-    // The test copies the pages of a transceiver from a Fibre Channel port to a converged port. The management service
-    // returns the numbers in another byte order. So the test writes each number into the copy again, in this byte
-    // order. The wavelength is in page A0, the other numbers are in page A2.
+    // An SFP has its wavelength in page A0, and the other numbers in page A2. expectSameSummary() converts the byte
+    // order of these numbers.
     sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
     const Number wavelength = {.offset = 60, .value = 850};
     const Number temperature = {.offset = 96, .value = 48 * UNITS_PER_DEGREE};
@@ -81,9 +80,7 @@ TEST_F(ConvergedTransceiver, SfpHasSameSummaryAsInFibreChannelPort)
 
 TEST_F(ConvergedTransceiver, QsfpHasSameSummaryAsInFibreChannelPort)
 {
-    // The test copies the pages of a transceiver from a Fibre Channel port to a converged port. The management service
-    // returns the numbers in another byte order. So the test writes each number into the copy again, in this byte
-    // order. A QSFP has all numbers in page A0.
+    // A QSFP has all numbers in page A0. expectSameSummary() converts the byte order of these numbers.
     sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
     port(DIREZOV_G5).changeSetting("transceiver", "qsfp");
     const Number temperature = {.offset = 22, .value = 48 * UNITS_PER_DEGREE};

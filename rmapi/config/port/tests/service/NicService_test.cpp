@@ -17,9 +17,8 @@ protected:
     service::Node& function = service.at(converged::SRIOV_NIC);
 };
 
-// The management service reports three bytes for each virtual function, whose meaning is unknown: firstIndicator,
-// secondIndicator and thirdIndicator. The library converts them into three flags. The simulated service always reports
-// 0. So a test can store other bytes in this variable, which the library then receives instead.
+// Replaces three bytes that the management service reports for each virtual function. Their meaning is unknown, and the
+// library converts them into flags. The simulated service always reports 0.
 std::optional<std::array<uint8_t, 3>> unknownBytes;
 
 }  // namespace
@@ -41,10 +40,9 @@ extern "C" RM_STATUS __wrap_MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME addre
 
 TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
 {
-    // takeChanges() returns what the library has sent to the management service since the last call.
+    // takeChanges() returns what the library has sent since the last call.
     //
-    // Network boot is disabled. So only the request to enable it sends a change. CRM_NIC_SetBootEnabled() also sends
-    // the present boot method of the function, which is PXE.
+    // Network boot is disabled. CRM_NIC_SetBootEnabled() also sends the present boot method, which is PXE.
     service::Node& boot = function.at("NetworkBootConfiguration");
     boot.set("NetworkBootState", "Disabled");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, DISABLE), RM_STATUS_OK);
@@ -181,8 +179,7 @@ TEST_F(NicService, ReadsVirtualFunctions)
     EXPECT_EQ(properties.vlanId, 305);
     EXPECT_EQ(properties.flags, 0u);
 
-    // The management service also reports three bytes whose meaning is unknown. Each byte that is not 0 sets one bit of
-    // the flags: here, the bits 0 and 2. The library receives the bytes in `unknownBytes` until reset() is called.
+    // The meaning of these three bytes is unknown. Each byte that is not 0 sets one bit of the flags.
     unknownBytes = {1, 0, 9};
     EXPECT_EQ(CRM_GetNicSriovVfProps(SRIOV_NIC, THIRD, &properties), RM_STATUS_OK);
     EXPECT_EQ(properties.flags, 0b101u);

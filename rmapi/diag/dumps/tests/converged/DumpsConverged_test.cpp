@@ -54,24 +54,21 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(readSingleDumpFile(".fat"), "FAT data of KZ50217001\n");
     EXPECT_FALSE(hasFatData());
 
-    // All files of a controller can be deleted by the name of any of its functions. There are four files: the EFD dump
-    // with its text, the FAT dump, and the text of a new dump.
+    // All files of a controller can be deleted by the name of any of its functions. The fourth file is the text of a
+    // new dump.
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), 4u);
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), "");
 
-    // The files normally have the serial number in their names. But a serial number with a "/" could lead out of the
-    // directory. So the file names contain "NO_SERIAL_NUM" instead. RM_RetrieveFATDump() creates a FAT dump, and
-    // an EFD dump without a text.
+    // A serial number with a "/" could lead out of the directory, so the file names contain "NO_SERIAL_NUM" instead.
     service.reset();
     service.at(converged::OLDER_ADAPTER).set("SerialNumber", "../x");
     EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), ".fat.efd");
     EXPECT_THAT(listDumpFiles(), testing::Each(testing::HasSubstr("_NO_SERIAL_NUM_")));
 
-    // The call fails for a Fibre Channel port, and for a port that does not exist. An unknown port counts as a port of
-    // a remote host, on which FAT dumps are not possible.
+    // The call fails for a Fibre Channel port, and for an unknown port, which counts as a port of a remote host.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 9}};
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_LOCAL_ONLY);
@@ -118,9 +115,8 @@ TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
 
 TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 {
-    // One controller was already dead when the library created its list of adapters. So the list does not contain the
-    // MAC addresses of this controller. To find it, the library must request the MAC addresses of all dead controllers
-    // from the management service again.
+    // One controller was already dead when the library created its list of adapters, so the list lacks its MAC
+    // addresses. The library must request them from the management service again.
     service.injectFault({.verb = "get", .name = "MACAddress"});
     service.injectFault({.verb = "get", .name = "PermanentMACAddress"});
     rebuildModel();
@@ -145,11 +141,10 @@ TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 
 TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
 {
-    // The agent creates dumps of dead controllers automatically. When a user requests a dump of a dead controller, the
-    // library first stops these automatic dumps by sending SIGUSR2 to the agent. In this test, the process "sleep" runs
-    // under the name of the agent. It has no handler for the signal, so the signal ends the process.
+    // When a user requests a dump of a dead controller, the library first sends SIGUSR2 to the agent, to stop its
+    // automatic dumps. In this test, the process "sleep" runs under the name of the agent, and the signal ends it.
     //
-    // The last argument of RM_GenerateCoreDump() says whether the controller is dead. The library does not check this.
+    // The library does not check whether the controller is dead.
     ASSERT_EQ(system("cp /bin/sleep /tmp/zadovaziro; /tmp/zadovaziro 1000000 &"), 0);
     const auto isAgentRunning = [] { return GetAdmServerPid() > 0; };
     constexpr bool RUNNING = true, ENDED = false;
@@ -176,8 +171,8 @@ TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
     // The library checks the states of all controllers again and again. It creates a dump if a controller is dead in
     // two successive checks. runAutomaticDumps() returns after the given number of checks.
 
-    // The simulated host has three controllers, and one of them is dead. The first check finds this. In the next
-    // checks, no states can be read. A controller whose state cannot be read counts as alive, so no dump is created.
+    // The first check finds a dead controller. In the next checks, no states can be read. A controller without a state
+    // counts as alive, so no dump is created.
     constexpr uint32_t READS_OF_FIRST_CHECK = 3;
     service.injectFault({.verb = "get", .name = "ControllerStatus", .skip = READS_OF_FIRST_CHECK});
     runAutomaticDumps(3);
@@ -198,8 +193,8 @@ TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
 
 TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
 {
-    // The event log of a controller is written by several modules. Each module has settings for each destination of the
-    // log. One of these settings is a mask with a bit for each PCI function. This adapter has the mask 5A.
+    // Each module that writes the event log has settings for each destination of the log, for example a mask with a bit
+    // for each PCI function.
     RM_EVENTLOG_CONFIG_ALL config{};
     ASSERT_EQ(RM_Get_BC_EventLogConfigDataAll(LOCAL_HOST, FIRST_NIC, &config), RM_STATUS_OK);
     RM_EVENTLOG_MODULE module = config.modules[1];
@@ -213,9 +208,7 @@ TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
     constexpr uint32_t LEVEL = 8, YES = 1, NO = 0;
     EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, LEVEL, YES, NO, NO, NO), RM_STATUS_OK);
 
-    // Both changes are stored. The changed module is the second one of the service, and has the name ExtFATModule2. Its
-    // first destination is ExtFATMode0. The firmware uses its own numbers for the levels: 8 is stored as 32, and 4 is
-    // stored as 4.
+    // Both changes are stored. The firmware uses its own numbers for the levels: 8 is stored as 32.
     const service::Node& storedModule = service.at("Bandcore1/ExtFATData/ExtFATModule2");
     EXPECT_EQ(storedModule.text("ExtFATMode0/TraceLevel"), "32");
     EXPECT_EQ(storedModule.text("ExtFATMode1/TraceLevel"), "4");

@@ -55,9 +55,8 @@ TEST_F(ManagedDcb, OneRecordContainsAllSettings)
     EXPECT_THAT(params.pgAdministered.Bandwidth, testing::ElementsAreArray(shares));
     EXPECT_EQ(params.pgAdministered.PG15PriorityMembership, 0x80u);
 
-    // For each setting, a port can be willing to accept the value of its link partner. This port is not willing for
-    // flow control, so it uses its own priorities. It is willing for priority groups, so it uses the shares of its link
-    // partner: 60 % for group 1.
+    // A port can be willing to accept settings of its link partner. This port is willing for priority groups (60 % for
+    // group 1), but not for flow control.
     EXPECT_EQ(params.pfcOperational.PriorityBitMap, 0x42u);
     EXPECT_EQ(params.pgOperational.Bandwidth[1], 60u);
 
@@ -92,8 +91,8 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
         .ProtocolSelector = 0, .ProtocolID = FIP_PROTOCOL, .OUI = ORGANIZATION, .PriorityBitMap = 0x04};
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
 
-    // Read each setting with its own function. The spare words of the caller's record must not change. This test has
-    // changed only one of the expected LLDP values, SystemNameTLV. The other values are those of the simulated adapter.
+    // Read each setting with its own function. The spare words must not change. Of the LLDP values, this test has
+    // changed only SystemNameTLV.
     constexpr uint32_t UNCHANGED = 7;
     RM_CEE_PARAMS read{.lldp = {.spare = {UNCHANGED}}};
     uint32_t words[CEE_PRIORITY_GROUP_COUNT];
@@ -149,9 +148,8 @@ TEST_F(ManagedDcb, ChangesCongestionNotification)
 
 TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
 {
-    // The connect list: its version, the number of entries, the capacity and a spare byte, and then the entries. The
-    // agent sends three entries. But the function copies only one, because it cannot find out how many entries the
-    // caller's list has space for.
+    // The connect list: version, number of entries, capacity, spare byte, and the entries. Only one of the three
+    // entries is copied, because the caller's list does not say how many fit.
     const std::string listHead = "01 03 03 00";
     const std::string entry = "00000018 0102 0000 2000000000000001 2000000000000002 00000000";
     constexpr size_t LIST_SIZE = sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY);
@@ -235,8 +233,8 @@ TEST_F(ManagedDcb, ReadsEventsInPages)
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, wholeLog), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(wholeLog->count, 0u) << "the list must be empty after a refused page";
 
-    // The first page is empty, although the log has five events. An empty page must end the list. The reply contains
-    // three numbers: all events, the events that follow this page, and the events in this page.
+    // An empty page must end the list. The three numbers are all events, the events after this page, and the events in
+    // this page.
     wholeLog->count = EVENTS;
     agent.replyNormallyTo(opcodes::EVENT_LOG);
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::EVENT_LOG,

@@ -59,8 +59,8 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
         EXPECT_EQ(port.text(PortSpeedText), row.speed);
     }
 
-    // The older adapter has no statistics for its NIC. The newer adapter counts, among others, the frames of its PHY
-    // (CnaStat1063). This counter has 64 bits, and its value does not fit into 32 bits.
+    // The older adapter has no statistics for its NIC. The newer adapter has a counter whose value does not fit into 32
+    // bits.
     readBlock(RM_GetPortStatistics, FIRST_NIC, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     const AttributeValues statistics = readBlock(RM_GetPortStatistics, SRIOV_NIC);
     EXPECT_EQ(statistics.findNumber64(CnaStat1063), 5000000022u);

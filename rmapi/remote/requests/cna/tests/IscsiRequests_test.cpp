@@ -42,8 +42,8 @@ TEST_F(RemoteIscsi, ReadsTargetsInPages)
     EXPECT_EQ(list()->entries[0].flags, ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED);
     EXPECT_EQ(list()->entries[39].flags, 0);
 
-    // A page contains 17 targets. Each request contains the index of its first target, and a flag that is 1 if the port
-    // must search for new targets before it replies. Only the first request has this flag.
+    // A page contains 17 targets. Each request contains the index of its first target, and a flag. Only the first
+    // request makes the port search for new targets.
     constexpr size_t FIRST_INDEX = 112;  // position in the request; the flag follows
     const std::string refresh = formatWord(1), noRefresh = formatWord(0);
     std::vector<std::string> requested;

@@ -50,8 +50,8 @@ protected:
         return RM_iSCSI_AddSendTargetPortal(host, FUNCTION, &portal, UNTIL_RESTART, nullptr, auth);
     }
 
-    // Logs in to a target. If `portal` is null, the port can use any portal of the target. If `auth` is null, the port
-    // uses the authentication that was set for the target before.
+    // Logs in to a target. If `portal` is null, the port can use any portal. If `auth` is null, the authentication of
+    // the target does not change.
     RM_STATUS logIn(const char* target, const RM_IP_INFO* portal = nullptr,
                     const _RM_ISCSI_AUTH_INFO* auth = nullptr) const
     {
@@ -84,8 +84,8 @@ protected:
 
 TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
 {
-    // This test case follows the target "Vault": a port of the remote host finds the target, logs in, logs out, and
-    // removes the target. All expected values that the test does not set are fixed values of the simulated adapter.
+    // This test follows the target "Vault" from its discovery to its removal. Expected values that the test does not
+    // set are fixed values of the simulated adapter.
 
     // Change the names and the login options of the initiator.
     const _RM_ISCSI_LOGIN_INFO login{.InitialR2T = 1, .DataDigest = 1};
@@ -119,8 +119,8 @@ TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive"));
     EXPECT_THAT(discoverTargets(), ElementsAre("Database+", "Archive", "Vault"));
 
-    // Log in to this target, and read the properties of the session. The name of the initiator, the authentication and
-    // DataDigest are those that were set above. All other properties are fixed values of the simulated adapter.
+    // Log in to this target, and read the session. Only the name of the initiator, the authentication and DataDigest
+    // were set above.
     ASSERT_EQ(logIn(VAULT_TARGET), RM_STATUS_OK);
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive", "Vault+"));
     const _RM_ISCSI_SESSION_ID session = readSingleSession(VAULT_TARGET);
@@ -169,8 +169,7 @@ TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
 
 TEST_F(ManagedIscsi, ReadsBackSettingsOfTargetsAndPortals)
 {
-    // Some expected values, for example group_tag, are not set by this test. They are fixed values of the simulated
-    // adapter.
+    // Expected values that this test does not set are fixed values of the simulated adapter.
     //
     // Add a target. The automatic login fails because of a wrong secret, but the port has the new target.
     const RM_IP_INFO first = parseIp("192.168.20.70", 3260);
@@ -259,8 +258,8 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
                   RM_STATUS_OK);
     });
 
-    // No request contains a secret as plain text. All secrets contain the word "secret". The first two calls pass the
-    // same record, so their requests must be equal. If they differ, the first call has changed the record.
+    // All secrets contain the word "secret", which no request may contain. The first two requests differ only if the
+    // first call has changed the caller's record.
     const std::vector<std::string> requests = agent.receivedRequests();
     EXPECT_TRUE(requests[0].substr(CT_GS3_HEADER_SIZE) == requests[1].substr(CT_GS3_HEADER_SIZE))
         << "the first two requests must be equal";
@@ -270,9 +269,8 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
     // The log must contain the first request, which has the opcode 0x317.
     EXPECT_NE(log.find(" 0317"), std::string::npos);
 
-    // The log contains neither a secret nor its encrypted form. Requests are logged as 32-bit words in hexadecimal, in
-    // one of the two byte orders.
-    // AUTHENTICATION is the offset of a record in the payload, and SECRET the offset of a secret in this record.
+    // The log must contain neither a secret nor its encrypted form. Requests are logged as 32-bit words, in one of the
+    // two byte orders. SECRET is the offset of a secret in the record at AUTHENTICATION.
     constexpr size_t AUTHENTICATION = 272, SECRET = 1284;
     const std::string encrypted = requests[0].substr(CT_GS3_HEADER_SIZE + AUTHENTICATION + SECRET, 4);
     const auto isInLog = [&](const std::string& word) {
@@ -287,9 +285,7 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
 
 TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 {
-    // Both helpers read a list with the function `read` of the API. For example, this call reads the ARP table into a
-    // list with the capacity 1: readList(SizedList<_RM_ARP_TABLE>(1), RM_Ini_GetARPTable). The first helper returns the
-    // status of the call. The second one returns the needed capacity of a list that is too small.
+    // Both helpers read a list with the API function `read`. readNeededCapacity() expects that the list is too small.
     const auto readList = [&]<typename List>(const SizedList<List>& list, auto read, auto... target) -> RM_STATUS {
         return read(host, FUNCTION, target..., list);
     };
@@ -318,8 +314,8 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
     EXPECT_EQ(readList(SizedList<_RM_ISCSI_LUN_LIST>(513), RM_iSCSI_GetLuns, DATABASE_TARGET), TOO_LARGE);
     EXPECT_EQ(readList(SizedList<_RM_ISCSI_LUN_LIST>(512), RM_iSCSI_GetLuns, ARCHIVE_TARGET), RM_STATUS_OK);
 
-    // The agent reports three entries more than it sends. So the needed capacity is four for the sessions, and five for
-    // the ARP table. But even with this capacity, the call fails, because entries are missing in the reply.
+    // The agent reports three entries more than it sends. So even with the needed capacity, the call fails, because
+    // entries are missing in the reply.
     agent.sendOrder("surplus 3");
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SESSION_LIST>(2), RM_iSCSI_GetSessions, DATABASE_TARGET), 4u);
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ARP_TABLE>(2), RM_Ini_GetARPTable), 5u);
@@ -393,8 +389,8 @@ TEST_F(ManagedIscsi, ReadsBackNetworkTablesIsnsServersAndBandwidthLimits)
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_OK);
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_ERROR_NO_ENTITY);
 
-    // An entry of the routing table can be added, read and deleted. It consists of a number, a network, its mask and a
-    // gateway. The table already has an entry, which the test deletes.
+    // Add, read and delete an entry of the routing table: a number, a network, its mask and a gateway. The table
+    // already has another entry.
     const _RM_ROUTE_TABLE_ENTRY route{
         1, {0xFD, 0x30}, {0xFF, 0xFF}, {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2}};
     const SizedList<_RM_ROUTE_TABLE> routes(2);

@@ -80,9 +80,8 @@ protected:
         return info;
     }
 
-    // Returns the ID of the profile, and for each port the protocols of its functions as digits (see
-    // RM_FunctionProtocol). For example, "21 40000 10000" is profile 21, in which only the first function of each port
-    // is used: the first port with RoCE (4), and the second port as a NIC (1).
+    // Returns the ID of the profile, and the protocol of each function as a digit (see RM_FunctionProtocol). "21 40000
+    // 10000" is profile 21, with RoCE (4) on the first port and a NIC (1) on the second port.
     static std::string formatProtocols(const RM_PROFILE_CONFIG& profile)
     {
         std::string all = std::to_string(profile.profileId);
@@ -147,9 +146,8 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheRebootAndThenChangesChannels)
         EXPECT_EQ(bytesOf(changed.channels[i]), bytesOf(info.channels[i])) << "channel " << i;
 }
 
-// The link of a channel without bandwidth must be disabled. Newer agents disable such links themselves. For older
-// agents, the library sends further requests: it enables the links of all channels before the change, and disables the
-// links of channels without bandwidth after the change.
+// Links of channels without bandwidth must be disabled. Newer agents do this themselves. For older agents, the library
+// enables all links before the change, and disables these links after it.
 TEST_F(ManagedProfiles, SetsLinkStatesForOlderAgentsWhenTheBandwidthChanges)
 {
     // A new agent. The library reads a feature to find out how old the agent is.
@@ -179,9 +177,8 @@ TEST_F(ManagedProfiles, SetsLinkStatesForOlderAgentsWhenTheBandwidthChanges)
 
 TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequest)
 {
-    // With an older agent, the change needs four requests: one reads a feature, one enables all links, one changes the
-    // bandwidths, and the last one disables the links without bandwidth. In each repetition, a different one of these
-    // requests fails. Only a failure of the last request is not reported.
+    // With an older agent, the change needs four requests: read a feature, enable all links, change the bandwidths, and
+    // disable links. Each request fails once. Only a failure of the last one is not reported.
     agent.sendOrder("lack " + std::to_string(FEATURE_CNA_CHANNEL_MANAGEMENT));
     const RM_CHANNEL_PORT_INFO info = makeBandwidthChange({0, 50, 30, 20});
     const auto changeChannels = [&] { return RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info); };
@@ -208,8 +205,8 @@ TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequ
 
 TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 {
-    // Read the initial configuration. The adapter has two ports with five functions each. In the texts below, the first
-    // number is the profile. Each further digit is the protocol of a function: 0 none, 1 NIC, 3 FCoE, 4 RoCE.
+    // The initial configuration. In the texts below, the first number is the profile. Each further digit is the
+    // protocol of a function: 0 none, 1 NIC, 3 FCoE, 4 RoCE.
     RM_ADAPTER_CONFIG_INFO info = readConfig();
     EXPECT_EQ(formatProtocols(info.Active), "21 40000 10000");
     EXPECT_EQ(info.version, 5u);
@@ -227,8 +224,8 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
         .mac = {2, 0xD0, 0xF0, 0x53, 0, 0x21}};
     EXPECT_EQ(bytesOf(secondPort.funcConfig.Function[0]), bytesOf(firstFunction));
 
-    // Change the functions of the second port. This test uses the fifth function of the port. But by default, the
-    // adapter has only 8 functions, 4 for each port. So first increase this number to 16.
+    // Change the functions of the second port, also the fifth one. For this, the adapter needs more than its default of
+    // 8 functions.
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 16), RM_STATUS_OK);
     secondPort.mcType = CHANNEL_MODE_NPAR;
     secondPort.funcConfig.Function[2].protocol = PROTOCOL_FCOE;
@@ -254,9 +251,8 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 
 TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
 {
-    // The configuration is a record with the ports and functions of an adapter. Older agents send and expect older
-    // versions of this record. The order "config-version" makes the test agent behave like such an agent. The order
-    // `refuseChange` makes it refuse changes of the configuration.
+    // Older agents use older versions of the configuration record. The order "config-version" selects a version. The
+    // order `refuseChange` makes the agent refuse changes.
     const std::string refuseChange =
         formatRefuseOrder(opcodes::SET_PORT_CONFIGURATION, {.statusWord = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED});
     for (const int version : {2, 3, 5}) {
@@ -270,9 +266,8 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
         EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, isNew ? SRIOV_Enabled : 0);
         EXPECT_EQ(info.Configured.flags, PROFILE_SRIOV_ENABLED | FUNCTION_LIMITS);
 
-        // Change a function. The agent refuses the first request. For older versions, the library sends the change
-        // (opcode 704) twice, because agents expect this for an unknown reason. The library then returns the status of
-        // the second request.
+        // Change a function. The agent refuses only the first request. With older versions, the library sends the
+        // change (opcode 704) twice, and returns the status of the second request.
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
         agent.sendOrder("forget");  // clears the list of received requests
         agent.sendOrder(refuseChange);
@@ -281,9 +276,8 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
                   isNew ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK);
         EXPECT_EQ(agent.query("opcodes"), isNew ? "704\n" : "704\n704\n");
 
-        // With the newest version, the agent has refused the change, so the flags are the same as before. With older
-        // versions, the change was made: the first port now has a NIC without SR-IOV, and the second port still has one
-        // with SR-IOV. FUNCTION_LIMITS are flags that do not depend on the change.
+        // With the newest version, the change was refused. With older versions, SR-IOV is now enabled only for the
+        // second port. FUNCTION_LIMITS does not depend on the change.
         EXPECT_EQ(readConfig().Configured.flags,
                   (isNew ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED) | FUNCTION_LIMITS);
     }
@@ -320,9 +314,8 @@ TEST_F(ManagedProfiles, SelectsAProfileByIdOrByProtocols)
     EXPECT_EQ(bytesOf(list->entries[3]),
               bytesOf(RM_PROFILE_ENTRY{INITIAL_PROFILE, "NIC with RoCE", PROFILE_OFFERS_ROCE}));
 
-    // Select a profile by the protocols of the functions. This combination matches profile 18, "NIC and FCoE". The text
-    // below has a digit for each of the five functions of a port: 1 for a NIC, 3 for FCoE, and 0 for an unused
-    // function.
+    // These protocols match profile 18, "NIC and FCoE". In the text below, 1 means a NIC, 3 means FCoE, and 0 means an
+    // unused function.
     constexpr uint32_t NONE = PROTOCOL_NONE, NIC = PROTOCOL_NIC, FCOE = PROTOCOL_FCOE, BY_PROTOCOLS = 0;
     RM_PORT_PROTOCOLS protocols{.portCount = 2, .ports = {{4, {NIC, NONE, NONE, FCOE}}, {3, {NIC, NIC, FCOE}}}};
     ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, &protocols, BY_PROTOCOLS), RM_STATUS_OK);
@@ -440,9 +433,8 @@ TEST_F(ManagedProfiles, ReadsStatisticsOfATargetPort)
     RM_ComstarPortStats statistics{};
     EXPECT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_ERROR_TARGET_MODE);
 
-    // In the simulated driver, the record begins with the bytes 1 to 8, whose meaning is not known. The counters have
-    // the values 101, 102 and so on. The totals have the values 0x100000001, 0x100000002 and so on. COMSTAR_BYTES_READ
-    // follows 34 other 64-bit numbers, and ScsiSenseErrors follows 14 other counters.
+    // The first 8 bytes of the record have no known meaning. In the simulated driver, the counters begin with 101, and
+    // the totals with 0x100000001. Each following value is larger by 1.
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
     ASSERT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_OK);
     EXPECT_EQ(formatHex(bytesOf(statistics).substr(0, 8)), "0102030405060708");

@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host: --scenario none --net cna-wire=10.61.0.1
-// Compares all requests for converged adapters with bytes that were written by hand, and checks the handling of wrong
-// replies. The table ROWS lists the requests. Each test goes through the whole table.
+// Compares all requests for converged adapters with bytes that were written by hand, and checks wrong replies. Each
+// test goes through the table ROWS.
 #include <functional>
 
 #include "rmapi/remote/ct/tests/AgentMessages.h"
@@ -9,9 +9,8 @@
 
 namespace {
 
-// ---- Records that the calls in the table ROWS pass as arguments. A constant with the suffix _SENT contains the bytes
-// that must be sent for the record, in hexadecimal. Reserved and read-only fields have values too, which must not be
-// sent.
+// ---- Records that the calls in the table ROWS pass as arguments. The constants with the suffix _SENT are the bytes
+// that must be sent, in hexadecimal. Reserved and read-only fields must not be sent.
 
 const RM_IP_INFO PORTAL = parseIp("192.168.20.50", 3260);
 constexpr char PORTAL_SENT[] = "c0a81432 00000000 00000000 00000000 0cbc 0000";
@@ -87,8 +86,8 @@ struct Row {
     // The name of the function that sends the request, and a call of this function. The macro CALL() writes both.
     const char* functionName;
     std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, OutputPointer out)> call;
-    // The payload of the request: offsets, and the bytes at each offset in hexadecimal. P is the name of the port, and
-    // H the name of the host. The payload begins with PAYLOAD_MARK. All other bytes are 0.
+    // The payload of the request: offsets, and the bytes at each offset in hexadecimal. P is the port, and H the host.
+    // After PAYLOAD_MARK, all other bytes are 0.
     std::vector<std::pair<size_t, std::string>> fields;
     OutputFormat out = {};
 };
@@ -100,9 +99,9 @@ struct Row {
 _RM_ISCSI_DEFAULT_LOGIN_OPTIONS someOptions;
 _RM_ISCSI_LOGIN_INFO someLogin;
 
-// For example, the first row means: RRM_iSCSI_GetInitiatorProperties() sends a request with the opcode 0x302 and a size
-// of 128 bytes. From offset 8 of the payload on, it contains the names of the port and of the host. The call fills a
-// record of 2316 bytes. The expression 8 + 2 * 20 is the size of a list with a header of 8 bytes and two entries.
+// For example, in the first row, RRM_iSCSI_GetInitiatorProperties() sends a request of 128 bytes with the opcode 0x302.
+// Its payload contains the port and the host at offset 8. The call fills a record of 2316 bytes. The size 8 + 2 * 20
+// belongs to a list with two entries.
 //
 // clang-format off
 const Row ROWS[] = {
@@ -295,9 +294,8 @@ TEST_F(CnaWire, SendsRequestsInTheAgreedFormat)
 TEST_F(CnaWire, RefusedAndUnknownRequestsAreFailures)
 {
     const Refusal withoutStatus = {};
-    // Returns the expected status if the agent does not support the request. For most requests, this is the general
-    // error. The functions for the requests in the list NEWER return RM_STATUS_ERROR_NOT_SUPPORTED, and
-    // RRM_SetAriFuncs() returns RM_STATUS_ERROR_INTERNAL_CALL.
+    // Returns the expected status if the agent does not support the request. Only SET_ARI_FUNCTIONS and the requests in
+    // the list NEWER do not have the general error.
     const auto getStatusOfUnknownRequest = [](uint16_t opcode) -> RM_STATUS {
         constexpr uint16_t SET_PHY_SPEED = 0x12D, VIRTUAL_FUNCTION_PROPERTIES = 0x502, PERSONALITIES = 0x455,
                            CHANGE_PERSONALITY = 0x456, SET_PROTOCOLS = 0x702, SET_LINK_CONFIGURATION = 0x740,
@@ -336,12 +334,11 @@ TEST_F(CnaWire, FailsForHostsWithoutAnAgent)
 }
 
 // If a reply is too short for the data, the call fails with RM_STATUS_ERROR_BAD_DATA. If only unused bytes are missing,
-// the call can also have the same result as with the whole reply. Additional bytes at the end of a reply are ignored.
+// the call can also succeed. Additional bytes at the end are ignored.
 TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 {
-    // The agent has no data for these requests, unless the test prepares them: statistics of a target port, FIP
-    // parameters, one connection, and one forwarder. The content of the records does not matter for this test, only
-    // their size. In hexadecimal, each byte has two digits.
+    // The agent has data for these requests only if the test prepares them. Only the size of the data matters. In
+    // hexadecimal, each byte has two digits.
     constexpr size_t CONNECTION_SIZE = 28, FORWARDER_SIZE = 552;
     const std::string fipParameters = "01000000 0efc0201 03040000", headOfConnectionList = "01010100";
     const std::string connection(2 * CONNECTION_SIZE, '1'), forwarder(2 * FORWARDER_SIZE, '1');
@@ -377,8 +374,8 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
     }
 }
 
-// If the agent accepts a change, the call succeeds or fails with RM_STATUS_ERROR_BAD_DATA, whatever the length of the
-// reply. If the agent refuses a change, the call fails, even if the reply is too short to contain a status.
+// An accepted change succeeds or fails with RM_STATUS_ERROR_BAD_DATA, whatever the length of the reply. A refused
+// change always fails, even if the reply is too short for a status.
 TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
 {
     // Use only the calls in ROWS that change something on the remote host. Their replies contain only a status.
@@ -436,9 +433,8 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
         }
     }
 
-    // These records contain arrays of a fixed size: 16 channels, ports or functions, and 32 link configurations. The
-    // agent still adds the last surplus to each count. So the functions must reduce the counts to the sizes of the
-    // arrays.
+    // The agent still reports too many entries. These records contain arrays of a fixed size, so the functions must
+    // reduce the counts.
     RM_CHANNEL_PORT_INFO channels{};
     RM_ADAPTER_CONFIG_INFO config{};
     RM_LINK_RECONFIG_INFO links{};

@@ -1,6 +1,5 @@
-// Measures how long it takes to copy a dump file of 64 MB from a remote host. For comparison, also measures the
-// shortest time in which this is possible: the program sends the same requests, ignores the replies, and copies a local
-// file of the same size. Run this program on a simulated host:
+// Measures how long it takes to copy a dump file of 64 MB from a remote host. For comparison, also sends the same
+// requests without using the replies, and copies a local file of the same size. Run this program on a simulated host:
 //
 //     simhost --scenario none --net dump-bench=10.74.0.1 -- rmapi_remote_requests_dumps_bench
 #include <benchmark/benchmark.h>

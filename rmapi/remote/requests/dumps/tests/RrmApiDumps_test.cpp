@@ -49,10 +49,10 @@ protected:
 TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 {
     // This test has three parts:
-    // 1. Each row of the table below contains a call, and the request that this call must send. The agent refuses all
-    //    these requests, because only their format matters.
+    // 1. The calls in the table below must send these requests. The agent refuses them, because only their format
+    //    matters.
     // 2. Calls with invalid arguments must send nothing.
-    // 3. RM_Get_BC_EventLogConfigDataAll() reads the settings of a log from a reply.
+    // 3. RM_Get_BC_EventLogConfigDataAll() reads the settings of a log.
     startRemoteHost();
     const std::string portAndHost = formatHex(PORT) + formatHex(host), zeroWord = formatWord(0);
     const std::string onlyNames = zeroWord + portAndHost;
@@ -65,9 +65,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     RM_EVENTLOG_CONFIG_ALL config;
     RM_EVENTLOG_MODULE module{{{1, 2, 3, "RAM"}}, "Link"};
 
-    // One of the calls below, RM_SetVNTagConfigInfo(), sends the file /tmp/a b.cfg to the agent, and replaces the blank
-    // in its name. Before that, the function copies the file into the local repository, so `clientRepository` must
-    // contain the path of the repository.
+    // RM_SetVNTagConfigInfo() sends the file /tmp/a b.cfg to the agent, and replaces the blank in its name. It needs
+    // the path of the local repository in `clientRepository`.
     const std::string tagFile(120, 't');
     rmvntagconfigInfo tags{.kind = RM_VNTAG_CONFIG_FILE, .path = "/tmp/a b.cfg"};
     getRepository(clientRepository);
@@ -86,8 +85,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
          formatTextField("/a", 256) + portAndHost},
         {[&] { return RM_DeleteDumpFiles(host, PORT); }, DELETE_DUMPS, onlyNames},
         {[&] { return RM_GenerateDump(host, PORT); }, opcodes::GENERATE_DUMP, onlyNames},
-        // An EFD dump contains the log of a converged adapter's processor. This payload begins with the flag for such a
-        // dump (0xefd00000) and the mode 2. The last argument of the function has no effect.
+        // The payload begins with the flag for an EFD dump (0xefd00000) and the mode 2. The last argument of the
+        // function has no effect.
         {[&] { return RM_GenerateEfdDump(host, PORT, 2, 9); }, opcodes::GENERATE_DUMP, "efd00002" + portAndHost},
         {[&] { return RM_GetDumpFileNames(host, PORT, &list); }, opcodes::DUMP_FILE_NAMES, zeroWord + onlyNames},
         {[&] { return RM_GetDumpFile(host, PORT, "a"); }, opcodes::READ_FILE,
@@ -142,8 +141,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
     // Part 3 of this test: the agent sends the settings of a log. They begin with five numbers. The fourth one is the
-    // number of modules, which is at most 64. The fifth one and all further fields are in otherFields. Zeros fill the
-    // rest of the record.
+    // number of modules, at most 64. otherFields follows this number.
     const std::string maxLogEntries = formatWord(0x800), logEntrySize = formatWord(0x60), modeCount = formatWord(2);
     const auto formatSettingsOrder = [&](const std::string& moduleCount, const std::string& otherFields = "") {
         std::string record = maxLogEntries + logEntrySize + modeCount + moduleCount + otherFields;
@@ -195,9 +193,8 @@ TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
     EXPECT_EQ(state, ENABLE);
     EXPECT_EQ(level, LEVEL);
 
-    // Copy all dump files from the remote host to this host, whose dump directory is empty. A dump consists of a text
-    // file and a binary file. In the sorted list of copies, the firmware log comes first, and the text file of the dump
-    // last.
+    // Copy all dump files to this host. In the sorted list of copies, the firmware log comes first, and the text file
+    // of the dump last.
     EXPECT_EQ(listExtensions(), "");
     for (const std::string& name : readRemoteNames())
         EXPECT_EQ(RM_GetDumpFile(host, PORT, name.c_str()), RM_STATUS_OK);
@@ -254,9 +251,8 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
     for (int i = 1; i <= 10000; ++i)
         numbers += std::to_string(i) + "\n";
 
-    // The file is sent in several pieces. A reply contains the size of the file, the size of the piece, and the piece.
-    // If the agent refuses a piece, the library requests this piece again, up to three times in all. But if the agent
-    // refuses the first piece, the library gives up at once.
+    // Each reply contains the size of the file, the size of the piece, and the piece. The library requests a refused
+    // piece up to three times, but the first piece only once.
     const std::string busy =
         formatRefuseOrder(opcodes::READ_FILE, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_HBA_BUSY});
     const std::string busyWithExplanation = formatRefuseOrder(
@@ -314,17 +310,16 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
 // The agent keeps only one file open: the file of the last host that has sent a request.
 TEST_F(DumpRequests, DoNotMixTheFilesOfTwoHosts)
 {
-    // The agent has a short file, whose bytes are all "s", and a long file, whose bytes are all "l". It sends both
-    // files in pieces of the same length. So the length does not show to which file a piece belongs.
+    // The files contain only the letter s or l. Their pieces have the same length, which does not show to which file a
+    // piece belongs.
     constexpr size_t PIECE = 9100;
     const auto makeFileCommand = [](const std::string& name, char content, size_t pieces) {
         return "head -c " + std::to_string(pieces * PIECE) + " /dev/zero | tr '\\0' " + content + " > " + name + "\n";
     };
     startRemoteHost(makeFileCommand("short-file", 's', 10) + makeFileCommand("long-file", 'l', 2000));
 
-    // Another host starts to copy the long file. Each reply takes 100 ms, so this copy would take minutes. But the
-    // agent closes the long file when this test requests the short one, so the copy must fail. The script of the other
-    // host succeeds only if fetchdump exits with RM_STATUS_ERROR (1), and leaves no file.
+    // Another host copies the long file slowly. The agent closes this file when the test requests the short one. So the
+    // copy must fail with RM_STATUS_ERROR (1), and leave no file.
     agent->delayReplies(opcodes::READ_FILE, 100);
     const std::string copy = std::string(sim::BUILD_DIR) + "/tests/fetchdump " + formatHex(host) + " long-file";
     const std::string checkFailure = "test $? = 1 && test -z \"$(ls " + getDumpPath("") + ")\"";

@@ -101,9 +101,8 @@ protected:
 
 TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
 {
-    // Each row of the tables below contains a call, and the opcode, the size and the payload of the request that it
-    // must send. The size also includes the header (104 bytes, or 240 bytes for priority levels), and PAYLOAD_MARK, the
-    // first word of each payload.
+    // Each row of the tables below contains a call, and the opcode, size and payload of its request. The size includes
+    // the header and PAYLOAD_MARK.
     //
     // These are the parts of the payloads.
     const std::string zeroWord = formatWord(0);
@@ -231,9 +230,8 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     _RM_DHCHAP_PASSWORD password{virtualPort, target, secret, secret, secret, secret};
     const std::string sentPassword = virtualPortAndTarget + sentSecret + sentSecret + sentSecret + sentSecret;
 
-    // The request for a list contains the capacity, and then the caller's list without its last word: the same capacity
-    // as a little-endian number, and the entities. This looks like a mistake, but agents have always received lists in
-    // this form. This list has space for two entities with two words each.
+    // The request contains the capacity, and then the caller's list as it is in memory, without its last word. This
+    // looks like a mistake, but agents have always received this form. The list has space for two entities.
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
     const std::string sentList = formatWord(2) + "02000000 11111111 22222222 33333333";
 
@@ -294,10 +292,9 @@ TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
 
 TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 {
-    // Each row of the tables below contains a call, and the opcode, the size and the payload of the request that it
-    // must send. The size also includes the header (104 bytes), and PAYLOAD_MARK, the first word of each payload. Some
-    // fields are larger than their content: a list has space for at least one entry, and a control record has space for
-    // the longest record.
+    // Each row of the tables below contains a call, and the opcode, size and payload of its request. The size includes
+    // the header and PAYLOAD_MARK. It also includes space for at least one entry of a list, and for the longest control
+    // record.
     const std::string zeroWord = formatWord(0);
 
     const auto makeRouteList = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
@@ -324,9 +321,8 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
         {[&] { return RRM_mplGetFreePathListCount(host, PORT, &number); }, opcodes::FREE_PATH_COUNT, 108, ""},
     });
 
-    // Changes of routes. They contain a control record, whose length depends on its type. A record without paths has
-    // four words: the type, the options (0x21) with three unused bytes, and two reserved words. All further bytes of
-    // the caller's record must not be sent.
+    // A control record without paths has four words: the type, the options (0x21) with three unused bytes, and two
+    // reserved words. Further bytes of the caller's record must not be sent.
     constexpr uint32_t TYPE_WITHOUT_PATHS = 3;
     mplRouteControl control;
     memset(&control, 0xEE, sizeof control);
@@ -502,8 +498,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
          formatCheckConditionOrder(opcodes::VIRTUAL_SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER, 1),
          RM_STATUS_ERROR_CHECK_CONDITION},
 
-        // These replies contain the number of the last block, the size of a block, and again the number of the last
-        // block, but with 64 bits. The 64-bit number is needed only if the first number is ffffffff.
+        // These replies contain the number of the last block, the size of a block, and the same number with 64 bits. It
+        // is needed only if the first number is ffffffff.
         {"incomplete number of the last block", readCapacity,
          formatOrderToReplyWithPayload(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 00000002000000"),
          RM_STATUS_ERROR_BAD_DATA},
@@ -525,9 +521,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         {"list without LUNs", reportLuns,
          formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8)),
          RM_STATUS_ERROR_BAD_DATA},
-        // This reply announces LUNs with 24 bytes in total. With the header of 8 bytes, the list has 32 bytes, but the
-        // caller's buffer has only 24. So the caller must read the list again anyway, and it does not matter that the
-        // LUNs are missing.
+        // This list has 32 bytes, but the caller's buffer has only 24. So the caller must read the list again anyway,
+        // and the missing LUNs do not matter.
         {"list that is larger than the buffer", reportLuns,
          formatOrderToReplyWithPayload(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE)), RM_STATUS_OK},
         {"largest list", reportLuns,
@@ -604,9 +599,8 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          RM_STATUS_ERROR_INVALID_ARG},
     });
 
-    // A list of routes consists of the number of routes, a word that is 0 here, and the routes. The agent sends the
-    // list in chunks. Each reply contains an unused word, the position of the chunk in the list, and the chunk. The
-    // caller's list has space for two routes.
+    // A list consists of the number of routes, a zero word, and the routes. Each reply contains an unused word, the
+    // position of a chunk in the list, and the chunk.
     constexpr size_t ROUTE_SIZE = 148;
     const std::string zeroWord = formatWord(0), emptyRoute = formatZeros(ROUTE_SIZE), surplusWord = formatWord(0);
     const Call readRoutes = [&] {
@@ -725,8 +719,8 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
 
 TEST_F(RemoteStorage, RequestsTheRestAfterAShortChunk)
 {
-    // A list of 70 routes is sent in two chunks. The first chunk fills the longest possible reply, and ends within a
-    // route. Before the chunk, a reply contains a header, an unused word and the position of the chunk.
+    // A list of 70 routes is sent in two chunks. The first one fills the longest possible reply, after a header, an
+    // unused word and the position of the chunk.
     constexpr uint32_t ROUTES = 70, LONGEST_REPLY = 9216;
     constexpr uint32_t SECOND_CHUNK = LONGEST_REPLY - CT_GS3_HEADER_SIZE - 2 * sizeof(uint32_t);  // its position
     const auto list = makeEntryList(&mplRouteList::routeCount, ROUTES);
@@ -739,8 +733,8 @@ TEST_F(RemoteStorage, RequestsTheRestAfterAShortChunk)
     agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));
     EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_ERROR_BAD_DATA);
 
-    // The second chunk contains 10 bytes, but only the first 8 bytes are complete words. So the third request begins
-    // after these 8 bytes. The last two orders make the agent send this chunk only once, as its second reply.
+    // Only 8 of the 10 bytes in the second chunk are complete words. So the third request begins after these 8 bytes.
+    // The agent sends this chunk only once, as its second reply.
     agent.replyNormally();
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::ROUTES, headOfSecondChunk + formatZeros(10)));
     agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));

@@ -32,9 +32,8 @@ TEST_F(WithNicFunctions, EnablesAndDisablesNetworkBoot)
 
 TEST_F(WithNicFunctions, ListsDeadPortsOfThisHostForAnyHostAddress)
 {
-    // This host has two ports whose controller has failed. RM_ListAllDeadNicPorts() lists them. It has a parameter for
-    // the host, but ignores the address of a remote host. RM_ListDeadNicPorts() is the same function without this
-    // parameter.
+    // This host has two ports whose controller has failed. RM_ListAllDeadNicPorts() ignores the address of a remote
+    // host. RM_ListDeadNicPorts() is the same function without this parameter.
     constexpr HBA_NAME REMOTE_HOST = {{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}};
     for (const HBA_NAME host : {LOCAL_HOST, REMOTE_HOST}) {
         SCOPED_TRACE(host == LOCAL_HOST ? "local host" : "remote host");

@@ -94,8 +94,8 @@ TEST_F(LocalChannels, ReportTheirModes)
         readModes(FCOE_FUNCTION),
         (Modes{.current = CHANNEL_MODE_QEV, .configured = CHANNEL_MODE_QEV, .supported = ALL_MODES_OF_OLDER_ADAPTER}));
 
-    // The management service reports the modes as texts, which are not case-sensitive. An unknown text means that no
-    // mode is configured. No function can set the mode ZJFlex, so it does not count as a supported mode.
+    // The texts of the modes are not case-sensitive. An unknown text means that no mode is configured. ZJFlex does not
+    // count as a supported mode, because no function can set it.
     management().set("SupportedMCTypes", "npar,vNIC1,ZJFlex,ZJQEV");
     constexpr uint32_t KNOWN_MODES = CHANNEL_OFFERS_NPAR | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_ZJQEV;
     const std::pair<const char*, int32_t> CONFIGURED_MODES[] = {{"ZJFlexQBG", CHANNEL_MODE_ZJFLEXQBG},
@@ -109,8 +109,8 @@ TEST_F(LocalChannels, ReportTheirModes)
             << text;
     }
 
-    // The newest adapter stores the configured mode in its profile. In the simulation, it supports the modes QEV and
-    // NPAR. It also lists ZJFlex, which the library does not report, because no function can set this mode.
+    // The newest adapter stores the configured mode in its profile. It also lists ZJFlex, which the library does not
+    // report.
     service.at("Bandcore3/ProfileManagement/ConfiguredProfile/Port0").set("MCType", "NPAR");
     EXPECT_EQ(readModes(ROCE_NIC), (Modes{.current = CHANNEL_MODE_NONE,
                                           .configured = CHANNEL_MODE_NPAR,
@@ -229,9 +229,7 @@ TEST_F(LocalChannels, HaveAProtocolThatDependsOnTheirType)
 TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 {
     // The four channels share 100 % of the bandwidth, before and after this change. The management service refuses each
-    // step after which they would have more. So the library must first reduce the bandwidth of some channels.
-    // In the texts, "60-70" is the minimum and the maximum of a channel in percent. Brackets mean that its link is
-    // disabled.
+    // step that exceeds 100 %. So the library must first reduce the bandwidth of some channels.
     EXPECT_EQ(writeChannels(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "60-70 10-20 (0-0) 30-30 ");
 
@@ -245,9 +243,9 @@ TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 
 TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
 {
-    // The link of the first channel is disabled. The library removes the bandwidth of a channel in two steps:
-    // 1. It reduces the minimum, and keeps the maximum of 100 %. It does this for all channels before the second step,
-    //    because the adapter refuses minimums that are more than 100 % together.
+    // The library removes the bandwidth of a channel in two steps:
+    // 1. It reduces the minimum. It does this for all channels first, because the adapter refuses minimums of more than
+    //    100 % together.
     // 2. It sets the maximum to 0. The adapter accepts this only while the link is enabled. So the library enables the
     //    link for a moment.
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
@@ -255,10 +253,8 @@ TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
     EXPECT_EQ(service.takeChanges(),
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
-    // In mode NPAR, the library does not change the link of a channel without bandwidth. So the link of the first
-    // channel remains disabled, and the link of the second channel remains enabled. The other two channels keep their
-    // first values. In the text, "20-40" is the minimum and the maximum of a channel in percent. Brackets mean that its
-    // link is disabled.
+    // In mode NPAR, the library does not change the link of a channel without bandwidth. So the first link remains
+    // disabled, and the second link remains enabled. The other two channels keep their first values.
     management().set("ConfiguredManagementType", "NPAR");
     EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}, {0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "(0-0) 0-0 20-40 (0-0) ");
@@ -292,9 +288,9 @@ TEST_F(LocalChannels, KeepProtocolsThatCannotBeChanged)
 
 TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 {
-    // The VLAN of the third channel is changed to 300. This channel belongs to the network interface "backup-network0".
-    // The library writes the VLANs of all NIC channels again: 101 for the first channel, and 0 for the last channel.
-    // The second channel is not a NIC. The library only enables its link.
+    // The third channel, which belongs to the network interface "backup-network0", gets another VLAN. The library
+    // writes the VLANs of all NIC channels again. The second channel is not a NIC, so the library only enables its
+    // link.
     RM_CHANNEL_PORT_INFO info = readChannels();
     info.parameterMask = CHANNEL_LPVID;
     info.channels[2].lpvid = 300;
@@ -334,18 +330,14 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 
 TEST_F(LocalChannels, ReportEachFailureOfTheManagementService)
 {
-    // Make two changes many times. Each time, a different call to the management service fails. A change that reports
-    // success must be complete. A change that reports a failure must succeed when it is made again.
-
     // The first change removes the bandwidth of the first channel, and gives the second channel between 90 % and 95 %.
     // The second channel also gets another protocol and another VLAN.
     RM_CHANNEL_PORT_INFO info = makeBandwidths({{0, 0}, {90, 95}});
     info.parameterMask |= CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_NIC;
     info.channels[1].lpvid = 7;
-    // Removes the last two of the four channels (Channel3 and Channel6), so that the change needs fewer calls, and the
-    // test takes less time. In the mode VOZ, the library does not have to restart the network interface after a change
-    // of the VLAN.
+    // Removes the last two of the four channels, so that the test takes less time. In the mode VOZ, the library does
+    // not have to restart the network interface after a change of the VLAN.
     const auto keepOnlyTwoChannels = [&] {
         service::Node& list = service.at(converged::PORT).at("ChannelManagement");
         list.remove(list.at("Channel3"));

@@ -4,14 +4,10 @@
 using LocalDcbGroupsSweep = LocalConverged;
 
 // Priority groups 0 to 7 have priorities and a share of the bandwidth. Ports with RoCE also have group 15, the
-// unlimited group, which has only priorities. The priorities of a group are a bitmap.
+// unlimited group, which has only priorities.
 
 TEST_F(LocalDcbGroupsSweep, ReportsEachFailureOfTheManagementService)
 {
-    // Each of these functions writes several groups. Make each change many times. Each time, a different call to the
-    // management service fails. A change that reports success must be complete. A change that reports a failure must
-    // succeed when it is made again.
-    //
     // The arrays have one element for each group. Priorities are bitmaps: 0x10 is priority 4. Bandwidths are in
     // percent.
     const uint32_t priorities[] = {0x10, 0x47, 0x88, 0, 0, 0, 0, 0, /* unlimited group: */ 0x20};
@@ -27,9 +23,8 @@ TEST_F(LocalDcbGroupsSweep, ReportsEachFailureOfTheManagementService)
 
 TEST_F(LocalDcbGroupsSweep, KeepsTheUnlimitedGroupIfItCannotBeRead)
 {
-    // Write the priorities of groups 0 to 7. During this call, the management service does not find the property with
-    // the priorities of group 15, the unlimited group. So the library cannot read these priorities. It must not change
-    // them.
+    // Write the priorities of groups 0 to 7. The library cannot read the priorities of group 15, the unlimited group,
+    // and must not change them.
     constexpr uint32_t OLD_PRIORITIES = 0x80;  // of the unlimited group
     constexpr uint32_t READS = 2;              // the property exists twice: in the operational and configured settings
     const uint32_t newPriorities[8] = {0x10, 0x47, 0x28};

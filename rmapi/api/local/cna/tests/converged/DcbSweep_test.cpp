@@ -5,10 +5,6 @@ using LocalDcbSweep = LocalConverged;
 
 TEST_F(LocalDcbSweep, ReportsEachFailureOfTheManagementService)
 {
-    // Each of these functions writes several properties. Make each change many times. Each time, a different call to
-    // the management service fails. A change that reports success must be complete. A change that reports a failure
-    // must succeed when it is made again.
-    //
     // The new settings are arbitrary, but differ from the old ones.
     const RM_CEE_LLDP lldp = {.RxState = 1, .SystemNameTLV = 1, .SystemCapabilitiesTLV = 1};
     const RM_CEE_DCBX disabledDcbx{};

@@ -74,11 +74,8 @@ protected:
 
 TEST_F(LocalDcb, ReadsAllSettings)
 {
-    // One call reads all settings. The expected values are those of the simulated port. Priorities are bitmaps: 0x18
-    // stands for the priorities 3 and 4.
-    //
-    // The record has three parts for each feature: the configured values, the operational values, and those of the link
-    // partner (pfcThird). The call does not fill the third part.
+    // The expected values are those of the simulated port. Priorities are bitmaps: 0x18 stands for the priorities 3 and
+    // 4. The call does not fill the values of the link partner (pfcThird).
     constexpr uint32_t OLD_VALUE = 77;
     RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = OLD_VALUE}};
     ASSERT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FCOE_FUNCTION, &all), RM_STATUS_OK);
@@ -126,9 +123,8 @@ TEST_F(LocalDcb, ReadsAllSettings)
     EXPECT_EQ(RIZ_CNA_GetPGPriorityBitmaps(FIRST_NIC, values.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(values, priorities);
 
-    // CEE_THIRD selects the values of the link partner, which exist only for congestion notification. So these
-    // functions refuse it. The first two return zeros and RM_STATUS_ERROR_INVALID_ARG. The last two have another
-    // status, and return no values.
+    // CEE_THIRD selects the values of the link partner, which exist only for congestion notification. The first two
+    // functions return zeros, and the last two return no values.
     EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, values.data(), CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(values, GroupValues{});
     EXPECT_EQ(RM_CNA_GetPFC(LOCAL_HOST, FIRST_NIC, &all.pfcThird, CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
@@ -248,10 +244,9 @@ TEST_F(LocalDcb, SetsTheUnlimitedGroupOnlyForPortsWithRoce)
 
 TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
 {
-    // An old adapter always works with two groups, whatever it has negotiated: one group for the priorities of the
-    // first application, and one group for all other priorities. The library reports the group of the application with
-    // its negotiated number. The other group has the next lower number. If the application has group 0, the other group
-    // becomes group 1.
+    // An old adapter always works with two groups: one for the priorities of the first application, and one for all
+    // others. The group of the application has its negotiated number. The other group has the next lower number, or 1
+    // if the application has group 0.
     service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
     service.at(converged::ISCSI).set("PCI/DeviceID", "0x0702");
     rebuildModel();
@@ -299,8 +294,7 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
 TEST_F(LocalDcb, ReplacesTheApplications)
 {
     // The list ends at its first empty entry, so FCoE is not written. If a list contains both versions of RoCE, the
-    // library gives version 2 the priorities of version 1, also in the list of the caller. In the text "RoCEv2:20", 20
-    // is the hexadecimal bitmap of these priorities.
+    // library gives version 2 the priorities of version 1, also in the list of the caller.
     constexpr RM_CEE_APP_ENTRY END_OF_LIST = {};
     RM_CEE_APP_TLV tlv = makeApplicationList({ROCE_V2, ISCSI, ROCE, END_OF_LIST, FCOE});
     EXPECT_EQ(RIZ_CNA_SetTLV(FIRST_NIC, &tlv), RM_STATUS_OK);
@@ -323,12 +317,12 @@ TEST_F(LocalDcb, ReplacesTheApplications)
 
 TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 {
-    // The library can propose settings for a port. The proposal depends on the applications of the port. Priorities are
-    // bitmaps: 0x18 stands for the priorities 3 and 4. The arrays have one element for each priority group.
+    // The proposal depends on the applications of the port:
+    // - iSCSI and FCoE (with FIP) get a group of their own. All other priorities are in the first group.
+    // - Without iSCSI and FCoE, RoCE gets the unlimited group, which has no bandwidth limit.
+    // - Congestion notification is proposed only for the first version of RoCE.
     //
-    // iSCSI and FCoE (with FIP) get a group of their own. All other priorities are in the first group. If the port has
-    // neither iSCSI nor FCoE, RoCE gets the unlimited group, which has no bandwidth limit. Congestion notification is
-    // proposed only for the first version of RoCE.
+    // Priorities are bitmaps: 0x18 stands for the priorities 3 and 4.
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
         const char* applications;     // this and all members below are the proposal; see formatApplications()

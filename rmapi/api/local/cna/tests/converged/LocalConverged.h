@@ -19,9 +19,9 @@ protected:
         std::function<void()> prepare = [] {};
     };
 
-    // Repeats each change many times. In each repetition, another call to the management service fails.
-    // - If the change reports success, the node `path` must have the same content as after a change without failures.
-    // - If the change reports a failure, it must succeed when it is made again.
+    // Repeats each change many times. Each time, another call to the management service fails.
+    // - After a success, the node `path` must have the same content as after a change without failures.
+    // - After a failure, the change must succeed when it is made again.
     void testWithEachCallFailing(const char* path, const std::vector<Change>& changes)
     {
         for (const Change& change : changes) {

@@ -33,8 +33,8 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FIRST_NIC, OTHER_VALUE), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "") << "no port may have changed";
 
-    // The host no longer boots through its NICs. So the first port can be disabled. But the second port also has an
-    // iSCSI function, and the library cannot read whether the host boots from it.
+    // The host no longer boots through its NICs. But the second port also has an iSCSI function, and the library cannot
+    // read whether the host boots from it.
     disableNetworkBoot();
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(SECOND_NIC, DISABLE), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE), RM_STATUS_OK);
@@ -47,8 +47,6 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
 
 TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
 {
-    // Make each change many times. Each time, a different call to the management service fails. A change that reports
-    // success must be complete. A change that reports a failure must succeed when it is made again.
     const auto disablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE); };
     const auto enablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, ENABLE); };
     const auto startDisabled = [&] { service.at(converged::PORT).set("PortState", "Disabled"); };
@@ -79,8 +77,8 @@ TEST_F(LocalPorts, HaveTagsOfTheirNodesInTheManagementService)
 
 TEST_F(LocalPorts, ReportAMissingLinkInsteadOfForwarders)
 {
-    // The port has a link. The call fails only because the list has no space for the forwarders. The driver library
-    // reports this as a failure, and the library returns RM_STATUS_ERROR_LIBKDL for all failures of the driver library.
+    // The call fails only because the list has no space for the forwarders. The library returns RM_STATUS_ERROR_LIBKDL
+    // for all failures of the driver library.
     RM_FCF_LIST list{.count = 0};
     EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, FCOE_FUNCTION, &list), RM_STATUS_ERROR_LIBKDL);
 
@@ -100,8 +98,8 @@ TEST_F(LocalPorts, HaveAttributesOnlyForFcoe)
     EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), RM_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.PortWWN), FCOE_FUNCTION);
 
-    // If the HBA API reports that its data are stale, the library reads them a second time. If they are still stale,
-    // the library accepts them only if they contain a WWPN. After other failures, there is no second attempt.
+    // If the HBA API reports stale data, the library reads them a second time. Data that are still stale are accepted
+    // only with a WWPN. After other failures, there is no second attempt.
     const struct {
         const char* title;
         uint32_t failures;  // the number of calls to the HBA API that fail

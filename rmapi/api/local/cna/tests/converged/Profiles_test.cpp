@@ -49,9 +49,8 @@ protected:
     service::Node& profiles() { return service.at("Bandcore3/ProfileManagement"); }
     service::Node& configuredProfile() { return profiles().at("ConfiguredProfile"); }
 
-    // Configures 16 functions, and gives a protocol to two functions of the second port. In the simulated adapter,
-    // Function3 has the number 7, and Function4 has the number 11. So if the adapter is set back to 8 functions, which
-    // have the numbers 0 to 7, Function3 still exists, but Function4 does not.
+    // Configures 16 functions, and gives a protocol to the functions with the numbers 7 and 11. If the adapter is set
+    // back to 8 functions, only the first of them still exists.
     void useAdditionalFunctions()
     {
         configuredProfile().set("MaxFunctionNumber", "15");
@@ -67,10 +66,8 @@ protected:
 
 TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
 {
-    // The second function of the second port is disabled, but it has a protocol in both profiles (active and
-    // configured). The first function of the first port has RoCE only in the active profile. Only the second port
-    // reports a channel mode. The other expected values, such as the numbers of functions, are those of the simulated
-    // adapter.
+    // The second function of the second port is disabled, but it has a protocol in both profiles. The first function of
+    // the first port has RoCE only in the active profile. Only the second port reports a channel mode.
     profiles().set("ActiveProfile/Port1/Function1/Protocol", "iscsi");
     configuredProfile().set("Port1/Function1/Protocol", "iscsi");
     configuredProfile().set("Port0/Function0/Protocol", "NIC");
@@ -99,17 +96,16 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(getConfiguredFunction(config, 1, 4).functionNumber, 11u);
 
     // The flags of a function say which protocols it can have, and whether it can be switched off. The first function
-    // of the first port can never be switched off. In the simulated profile, only the first function of the second port
-    // uses SR-IOV. The arguments of getConfiguredFunction() are the index of the port and the index of the function.
+    // of the first port can never be switched off.
     constexpr int NIC = FUNCTION_NIC_AVAILABLE, ROCE = FUNCTION_ROCE_AVAILABLE, ISCSI = FUNCTION_ISCSI_AVAILABLE,
                   FCOE = FUNCTION_FCOE_AVAILABLE, OFF = FUNCTION_MAY_BE_OFF;
     EXPECT_EQ(getConfiguredFunction(config, 0, 0).flags, NIC | ROCE);
     EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags, NIC | ROCE | OFF | SRIOV_Enabled);
     EXPECT_EQ(getConfiguredFunction(config, 1, 2).flags, NIC | ISCSI | FCOE | OFF);
 
-    // The flag OFF depends on the first channel mode that the adapter supports. Until now, this was QEV. In the first
-    // row, it is NPAR, because ZJFlex does not count: the first function of the second port cannot be switched off
-    // either. Without channel modes, no function can be switched off.
+    // The flag OFF depends on the first channel mode that the adapter supports. ZJFlex does not count. In mode NPAR,
+    // the first function of the second port cannot be switched off either. Without channel modes, no function can be
+    // switched off.
     const struct {
         const char* channelModes;
         int flagsOfFirstFunction, flagsOfThirdFunction;
@@ -218,8 +214,8 @@ TEST_F(LocalProfiles, AreNotSavedIfTheyContainAnInvalidValue)
 
 TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 {
-    // The caller chooses how many functions the adapter can have: 8 or 16. All other numbers are refused. DEFAULT_COUNT
-    // stands for 8, which is already the setting of the adapter. So nothing is written for it.
+    // The adapter can have 8 or 16 functions. All other numbers are refused. DEFAULT_COUNT stands for 8, which is
+    // already the setting of the adapter. So nothing is written for it.
     constexpr int32_t DEFAULT_COUNT = -1;
     for (const int32_t invalidCount : {0, 12, 17, -2, INT32_MIN})
         EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, invalidCount), RM_STATUS_ERROR_INVALID_ARG) << invalidCount;
@@ -227,9 +223,8 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
 
-    // With 8 functions, which have the numbers 0 to 7, the protocols of the other functions are removed.
-    // useAdditionalFunctions() gives protocols to the last two functions of the second port, which have the numbers 7
-    // and 11.
+    // With 8 functions, which have the numbers 0 to 7, the protocols of the other functions are removed. Before that,
+    // the functions 7 and 11 have a protocol.
     useAdditionalFunctions();
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), RM_STATUS_OK);
     // The text contains the protocols of the five functions of each port.
@@ -254,8 +249,8 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 
 TEST_F(LocalProfiles, AreListed)
 {
-    // The adapter has five profiles. The library lists only profiles with the ids 16 to 99, and one id is lower. The
-    // list nevertheless needs space for five profiles. The first list is too small, and receives only this number.
+    // The library does not list one of the five profiles, because its id is too low. The list nevertheless needs space
+    // for five profiles. The first list is too small, and receives only this number.
     const SizedList<RM_PROFILE_LIST> smallList(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
     EXPECT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
     const SizedList<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, smallList->count, &RM_PROFILE_LIST::entries);
@@ -281,9 +276,8 @@ TEST_F(LocalProfiles, AreListed)
 
 TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
 {
-    // The caller requests protocols for two ports with three functions each. Only the profile NIC_AND_FCOE fits these
-    // protocols. The third port in the record is invalid, and is not used. The management service receives an empty
-    // text for RoCE, as for a function without a protocol.
+    // Only the profile NIC_AND_FCOE fits the requested protocols. The third port in the record is not used. The
+    // management service receives an empty text for RoCE, as for a function without a protocol.
     constexpr uint32_t INVALID_COUNT = 99;
     RM_PORT_PROTOCOLS protocols = {
         .portCount = 2,
@@ -333,9 +327,8 @@ TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
     EXPECT_EQ(info.entries[1].id, TWO_PORTS);
     EXPECT_STREQ(info.entries[1].description, "2 x 10 Gb");
 
-    // The older adapter has no link configurations, so the function does not fill the record. Its status depends on the
-    // old value of info.count: RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if this value is 0, as in the first call for
-    // FIRST_NIC, and otherwise RM_STATUS_ERROR_MAL.
+    // The older adapter has no link configurations. The status depends on the old value of info.count:
+    // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if this value is 0, and otherwise RM_STATUS_ERROR_MAL.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_MAL);
 }
 
@@ -347,8 +340,8 @@ TEST_F(LocalProfiles, PersonalityCanBeReadAndChanged)
         << "the adapter does not support this personality";
     EXPECT_EQ(RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "Custom"), RM_STATUS_OK);
 
-    // The service reports 50 names. The first one has 22 characters, and the others are the numbers from 0 to 48. The
-    // caller receives only 48 names, and only 20 characters of each name.
+    // The service reports 50 names, and the first one has 22 characters. The caller receives only 48 names, and only 20
+    // characters of each name.
     std::string names = "a-name-of-twenty-two-c";
     for (int i = 0; i < 49; ++i)
         names += "/" + std::to_string(i);
@@ -372,9 +365,6 @@ TEST_F(LocalProfiles, PersonalityCanBeReadAndChanged)
 
 TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
 {
-    // The list at the end of this test contains seven changes. Make each change many times. Each time, a different call
-    // to the management service fails. A change that reports success must be complete. A change that reports a failure
-    // must succeed when it is made again.
     RM_ADAPTER_CONFIG_INFO unchanged = readConfig(), newProfile = unchanged;
     newProfile.Configured.profileId = NIC_AND_ISCSI;
     newProfile.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
