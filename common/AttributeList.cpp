@@ -193,7 +193,7 @@ std::optional<std::span<const uint8_t>> AttributeValues::findBytes(uint16_t tag,
 
 // Finds the value with this tag, and converts its bytes to the type Value: an integer type, or HBA_NAME.
 template <typename Value>
-static std::optional<Value> findAttributeOfType(const AttributeValues& values, uint16_t tag)
+static std::optional<Value> findAttributeAs(const AttributeValues& values, uint16_t tag)
 {
     const auto bytes = values.findBytes(tag, sizeof(Value));
     return bytes ? std::optional(loadLe<Value>(bytes->data())) : std::nullopt;
@@ -201,17 +201,17 @@ static std::optional<Value> findAttributeOfType(const AttributeValues& values, u
 
 std::optional<uint32_t> AttributeValues::findNumber32(uint16_t tag) const
 {
-    return findAttributeOfType<uint32_t>(*this, tag);
+    return findAttributeAs<uint32_t>(*this, tag);
 }
 
 std::optional<uint16_t> AttributeValues::findNumber16(uint16_t tag) const
 {
-    return findAttributeOfType<uint16_t>(*this, tag);
+    return findAttributeAs<uint16_t>(*this, tag);
 }
 
 std::optional<uint64_t> AttributeValues::findNumber64(uint16_t tag) const
 {
-    return findAttributeOfType<uint64_t>(*this, tag);
+    return findAttributeAs<uint64_t>(*this, tag);
 }
 
 std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
@@ -225,7 +225,7 @@ std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
 
 std::optional<HBA_NAME> AttributeValues::findWwn(uint16_t tag) const
 {
-    return findAttributeOfType<HBA_NAME>(*this, tag);
+    return findAttributeAs<HBA_NAME>(*this, tag);
 }
 
 uint32_t countCompleteAttributes(const void* list, size_t size)

@@ -38,7 +38,7 @@ static bool isInProc(const Descriptor& directory)
     return fstatfs(directory.get(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-static ResolvedPath createResolvePathFailure(int error, bool isLinkOfOtherUser = false)
+static ResolvedPath createPathResolutionFailure(int error, bool isLinkOfOtherUser = false)
 {
     errno = error;
     return {Descriptor(), "", isLinkOfOtherUser};
@@ -57,7 +57,7 @@ static std::optional<std::string> readLink(const Descriptor& link)
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
 {
     if (path.empty())
-        return createResolvePathFailure(ENOENT);
+        return createPathResolutionFailure(ENOENT);
     std::string remainingPath = path;
     Descriptor directory = openStartDirectoryOfPath(remainingPath, AT_FDCWD);
     // Each round opens the next name of the path in `directory`. A link is replaced by the path that it contains.
@@ -76,7 +76,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         // the same error.
         const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isLinkOfOtherUser)
-            return createResolvePathFailure(EACCES, /* isLinkOfOtherUser */ true);
+            return createPathResolutionFailure(EACCES, /* isLinkOfOtherUser */ true);
         // A link in /proc at the end of the path is not followed here. The kernel follows it when the caller opens the
         // file (see isInProc()).
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
@@ -86,7 +86,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
             continue;
         }
         if (++links > MAX_LINKS)
-            return createResolvePathFailure(ELOOP);
+            return createPathResolutionFailure(ELOOP);
         const std::optional<std::string> target = readLink(entry);
         if (!target)
             break;
@@ -94,7 +94,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         remainingPath = *target + "/" + remainingPath;
         directory = openStartDirectoryOfPath(remainingPath, directory.get());
     }
-    return createResolvePathFailure(errno);  // the error of the call that has ended the loop
+    return createPathResolutionFailure(errno);  // the error of the call that has ended the loop
 }
 
 bool leadsThroughLinkOfOtherUser(const std::string& path)

@@ -26,7 +26,7 @@ static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settin
 enum class SettingSource { SettingsFile, SettingsNote, Unreadable };
 
 // Returns the file from which root must read this setting. If this is the settings note, `note` receives its content.
-static SettingSource findSourceForRoot(const char* key, std::string& note)
+static SettingSource findSettingSourceForRootUser(const char* key, std::string& note)
 {
     if (!readWholeFile(SETTINGS_NOTE_FILE, note))
         return errno == ENOENT ? SettingSource::SettingsFile : SettingSource::Unreadable;
@@ -38,11 +38,12 @@ static SettingSource findSourceForRoot(const char* key, std::string& note)
 static bool readSettingsFileOrSettingsNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string note;
-    SettingSource source = findSourceForRoot(key, note);
+    SettingSource source = findSettingSourceForRootUser(key, note);
     if (source == SettingSource::SettingsFile) {
         if (!readWholeFile(path, content))
             return false;
-        source = findSourceForRoot(key, note);  // the note may have been created while the settings file was read
+        source =
+            findSettingSourceForRootUser(key, note);  // the note may have been created while the settings file was read
     }
     isNote = source == SettingSource::SettingsNote;
     if (isNote)
@@ -79,7 +80,7 @@ static std::string appendSetting(std::string content, std::string_view /* key */
 
 // Returns the content of the settings note after a call of setKeyValue(), which changes only keys without a value. The
 // note is root's copy of some settings (see SettingsNote.h).
-static std::string setInNoteIfUnset(std::string note, std::string_view key, std::string_view line, char)
+static std::string setInSettingsNoteIfUnset(std::string note, std::string_view key, std::string_view line, char)
 {
     const bool isUnset = findValue(note, key) == "";
     return isUnset ? replaceOrAppendLine(note, key, line) : note;
@@ -90,7 +91,7 @@ static std::string setInNoteIfUnset(std::string note, std::string_view key, std:
 RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
 {
     const KeyValue values[] = {{key, value}};
-    return editSettingsFile(path, ':', values, NEW_FILE_MODE_OF_SETTER, appendSetting, setInNoteIfUnset);
+    return editSettingsFile(path, ':', values, NEW_FILE_MODE_OF_SETTER, appendSetting, setInSettingsNoteIfUnset);
 }
 
 RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)

@@ -51,7 +51,7 @@ struct DerivedPath {
 };
 
 template <size_t N>
-static constexpr DerivedPath createDerivedPath(char (&path)[N], const char* base, const char* suffix)
+static constexpr DerivedPath definePathWithBaseAndSuffix(char (&path)[N], const char* base, const char* suffix)
 {
     return {path, N, base, suffix};
 }
@@ -59,31 +59,31 @@ static constexpr DerivedPath createDerivedPath(char (&path)[N], const char* base
 // initDirPaths() computes the paths in this order. So if a path begins with another path of this table, the other path
 // must stand first.
 static constexpr DerivedPath DERIVED_PATHS[] = {
-    createDerivedPath(DIREZE_INSTALL_DIR, gInstallDir, "/"),
-    createDerivedPath(VAR_OPT_PATH, gOptDir, ""),
-    createDerivedPath(DIREZE_JRE_DIR, DIREZE_INSTALL_DIR, "jre"),
-    createDerivedPath(DIREZE_CONFIG_DIR, DIREZE_INSTALL_DIR, "config"),
-    createDerivedPath(DIREZE_MISC_DIR, DIREZE_INSTALL_DIR, "misc"),
-    createDerivedPath(FLOCK_SEMAPHORE_DIRECTORY, DIREZE_INSTALL_DIR, "misc/"),
-    createDerivedPath(START_VOREVUZAD_GUI, DIREZE_INSTALL_DIR, "vorevuzad"),
-    createDerivedPath(DIREZE_BIN_DIR, DIREZE_INSTALL_DIR, "bin/"),
-    createDerivedPath(DIREZE_SCRIPTS_DIR, DIREZE_INSTALL_DIR, "scripts/"),
-    createDerivedPath(FRFC_SCRIPTS_DIR, DIREZE_SCRIPTS_DIR, "frfc"),
-    createDerivedPath(START_VOREVUZAD, DIREZE_SCRIPTS_DIR, "start_vorevuzad.sh"),
-    createDerivedPath(STOP_VOREVUZAD, DIREZE_SCRIPTS_DIR, "stop_vorevuzad.sh"),
-    createDerivedPath(START_VAREZUDEROZUV, DIREZE_SCRIPTS_DIR, "start_tvxdiscovery.sh"),
-    createDerivedPath(LOG_DIR_DEFAULT, VAR_OPT_PATH, "/logs"),
-    createDerivedPath(DUMP_PATH_DEFAULT, VAR_OPT_PATH, "/Dump"),
-    createDerivedPath(LOG_FILE_PATH_DEFAULT, LOG_DIR_DEFAULT, "/rm.log"),
-    createDerivedPath(CNABOARDMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/cnaboardmgmt.log"),
-    createDerivedPath(FEATUREMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/featuremgmt.log"),
-    createDerivedPath(WWNMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/wwnmgmt.log"),
-    createDerivedPath(LOCKFILE_SEM, DISC_SETTINGS_LOCK, ".sem"),
-    createDerivedPath(HBAHOST_LOCK_SEM, HOST_LIST_LOCK, ".sem"),
-    createDerivedPath(CONVERT_CONF_FILE_SH, "", "convert_conf_file.sh"),
-    createDerivedPath(INI_FILE_PATH_ROFS, SETTINGS_DIR, "rm.conf"),
-    createDerivedPath(LOG_FILE_PATH_ROFS, LOG_FILE_PATH_DEFAULT, ""),
-    createDerivedPath(DUMP_PATH_ROFS, DUMP_PATH_DEFAULT, ""),
+    definePathWithBaseAndSuffix(DIREZE_INSTALL_DIR, gInstallDir, "/"),
+    definePathWithBaseAndSuffix(VAR_OPT_PATH, gOptDir, ""),
+    definePathWithBaseAndSuffix(DIREZE_JRE_DIR, DIREZE_INSTALL_DIR, "jre"),
+    definePathWithBaseAndSuffix(DIREZE_CONFIG_DIR, DIREZE_INSTALL_DIR, "config"),
+    definePathWithBaseAndSuffix(DIREZE_MISC_DIR, DIREZE_INSTALL_DIR, "misc"),
+    definePathWithBaseAndSuffix(FLOCK_SEMAPHORE_DIRECTORY, DIREZE_INSTALL_DIR, "misc/"),
+    definePathWithBaseAndSuffix(START_VOREVUZAD_GUI, DIREZE_INSTALL_DIR, "vorevuzad"),
+    definePathWithBaseAndSuffix(DIREZE_BIN_DIR, DIREZE_INSTALL_DIR, "bin/"),
+    definePathWithBaseAndSuffix(DIREZE_SCRIPTS_DIR, DIREZE_INSTALL_DIR, "scripts/"),
+    definePathWithBaseAndSuffix(FRFC_SCRIPTS_DIR, DIREZE_SCRIPTS_DIR, "frfc"),
+    definePathWithBaseAndSuffix(START_VOREVUZAD, DIREZE_SCRIPTS_DIR, "start_vorevuzad.sh"),
+    definePathWithBaseAndSuffix(STOP_VOREVUZAD, DIREZE_SCRIPTS_DIR, "stop_vorevuzad.sh"),
+    definePathWithBaseAndSuffix(START_VAREZUDEROZUV, DIREZE_SCRIPTS_DIR, "start_tvxdiscovery.sh"),
+    definePathWithBaseAndSuffix(LOG_DIR_DEFAULT, VAR_OPT_PATH, "/logs"),
+    definePathWithBaseAndSuffix(DUMP_PATH_DEFAULT, VAR_OPT_PATH, "/Dump"),
+    definePathWithBaseAndSuffix(LOG_FILE_PATH_DEFAULT, LOG_DIR_DEFAULT, "/rm.log"),
+    definePathWithBaseAndSuffix(CNABOARDMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/cnaboardmgmt.log"),
+    definePathWithBaseAndSuffix(FEATUREMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/featuremgmt.log"),
+    definePathWithBaseAndSuffix(WWNMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/wwnmgmt.log"),
+    definePathWithBaseAndSuffix(LOCKFILE_SEM, DISC_SETTINGS_LOCK, ".sem"),
+    definePathWithBaseAndSuffix(HBAHOST_LOCK_SEM, HOST_LIST_LOCK, ".sem"),
+    definePathWithBaseAndSuffix(CONVERT_CONF_FILE_SH, "", "convert_conf_file.sh"),
+    definePathWithBaseAndSuffix(INI_FILE_PATH_ROFS, SETTINGS_DIR, "rm.conf"),
+    definePathWithBaseAndSuffix(LOG_FILE_PATH_ROFS, LOG_FILE_PATH_DEFAULT, ""),
+    definePathWithBaseAndSuffix(DUMP_PATH_ROFS, DUMP_PATH_DEFAULT, ""),
 };
 
 // Computes all paths that depend on gInstallDir and gOptDir.

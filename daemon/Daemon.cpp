@@ -150,7 +150,7 @@ static void shutDownOnSigterm(Descriptor& listener)
 
 // Starts a discovery cycle on a separate thread. This thread first ends a running cycle, which can take long, and the
 // main thread must not wait for this.
-static void startDiscoveryCycleOnSigcont()
+static void startDiscoveryCycleInBackground()
 {
     LogMsg("ForcedDiscSigHandler: Signal Caught!");
     LogMsg("ForcedDiscSigHandler: Calling pthread_create");
@@ -170,7 +170,7 @@ static void handlePendingSignals(Descriptor& listener)
         if (signal.ssi_signo == SIGTERM)
             shutDownOnSigterm(listener);
         else
-            startDiscoveryCycleOnSigcont();
+            startDiscoveryCycleInBackground();
     }
 }
 

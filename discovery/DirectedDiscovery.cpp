@@ -89,7 +89,7 @@ bool DiscoveryRun::ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
     const int adapterUsers = port->IsLocalPort() ? 1 : 0;
     m_sharedState->adapterUsers.Add(adapterUsers);
-    ReadPortItems(*port, items);
+    ReadAttributesTargetsOrVPorts(*port, items);
     m_sharedState->adapterUsers.Add(-adapterUsers);
     if (!m_directedThread.IsEnabled())  // discovery ends
         return false;
@@ -114,7 +114,7 @@ static void readAttributes(CHbaEntry& port, CRizTpThread* worker)
     port = newer;
 }
 
-void DiscoveryRun::ReadPortItems(CHbaEntry& port, uint32_t items)
+void DiscoveryRun::ReadAttributesTargetsOrVPorts(CHbaEntry& port, uint32_t items)
 {
     CRizTpThread* worker = &m_directedThread;
     if (items & DISC_UPDATE_ATTRIBUTES && worker->IsEnabled())

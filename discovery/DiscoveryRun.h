@@ -59,7 +59,7 @@ public:
 
 private:
     bool DetectAndLogRunningRequestedCycle() const;
-    void StopCyclesBeforeRequestedCycle();
+    void StopRunningCycles();
 
     // Functions of the thread that runs the in-band cycles (DiscoveryCycle.cpp)
     class ProgressTimer;
@@ -81,7 +81,7 @@ private:
     std::unique_lock<std::mutex> WaitForEndOfCycleAndLock();
     void DirectedDiscoveryThreadProc();
     bool ReadAndUpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock);
-    void ReadPortItems(CHbaEntry& port, uint32_t items);
+    void ReadAttributesTargetsOrVPorts(CHbaEntry& port, uint32_t items);
 
     const std::shared_ptr<DiscoverySharedState> m_sharedState;
     const DiscoveryOptions m_options;

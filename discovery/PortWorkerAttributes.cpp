@@ -95,7 +95,7 @@ static RM_STATUS copyModelIdToPort(const AttributeValues& block, CHbaEntry& port
     return RM_STATUS_OK;
 }
 
-static void setOemVariantFlagOfPort(const AttributeValues& block, CHbaEntry& port)
+static void setFlagIfPortIsOemVariant(const AttributeValues& block, CHbaEntry& port)
 {
     static constexpr uint32_t VARIANTS[] = OEM_VARIANTS;
     const uint32_t vendor = block.number(SubsystemVendorId), device = block.number(SubsystemDeviceId);
@@ -117,7 +117,7 @@ static RM_STATUS copyRequiredAttributesToPort(const AttributeValues& block, CHba
         return logMissingAttribute(port, NO_MANUFACTURER, "Could not get board mfg. attribute value");
     if (const RM_STATUS failed = copyModelIdToPort(block, port))
         return failed;
-    setOemVariantFlagOfPort(block, port);
+    setFlagIfPortIsOemVariant(block, port);
     const std::optional<std::string_view> serialNumber = block.findText(SerialNumber);
     if (!serialNumber)
         return logMissingAttribute(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
@@ -250,7 +250,7 @@ static RM_STATUS readNicOrIscsiAttributes(const AttributeValues& block, CHbaEntr
 // ---- All attributes
 
 // Clears the results of an earlier reading, except for the WWPN and the adapter type.
-static void clearEarlierPortInfo(HBA_info_v4& info)
+static void clearPortInfoExceptWwpnAndType(HBA_info_v4& info)
 {
     constexpr uint16_t UNKNOWN_LOCATION = 0xFFFF;
     info = {.wwpn = info.wwpn,
@@ -262,7 +262,7 @@ static void clearEarlierPortInfo(HBA_info_v4& info)
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
 {
     HBA_info_v4& info = port->GetHbaInfo();
-    clearEarlierPortInfo(info);
+    clearPortInfoExceptWwpnAndType(info);
     PortAttributes block;
     const RM_STATUS blockStatus = readAttributeBlock(*port, worker, block);
     const bool isOverheated = blockStatus == RM_STATUS_ERROR_HBA_OVERHEAT;

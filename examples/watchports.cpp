@@ -139,7 +139,7 @@ static void wakeMainThread(uint32_t, void*)
     sem_post(&wakeUp);
 }
 
-static void requestEndOfProgram(int)
+static void requestExit(int)
 {
     isEnding = 1;
     sem_post(&wakeUp);
@@ -175,8 +175,8 @@ int main(int, char** arguments)
 {
     setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
     sem_init(&wakeUp, 0, 0);
-    signal(SIGINT, requestEndOfProgram);
-    signal(SIGTERM, requestEndOfProgram);
+    signal(SIGINT, requestExit);
+    signal(SIGTERM, requestExit);
     const bool isRunning = startManagementLibrary("watchports");  // discovery uses this library to start the daemon
     const bool isStarted = isRunning && startDiscovery(arguments + 1);
     if (isRunning && !isStarted)

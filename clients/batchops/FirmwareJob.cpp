@@ -48,7 +48,7 @@ bool CBOE_FwDl_Job::ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS st
 
 // Returns true if the job skips this host. The job does so after it has reported to the callback that the file could
 // not be copied to the host.
-static bool isSkipped(const CBoeHost& host)
+static bool isExcludedFromDownload(const CBoeHost& host)
 {
     return !host.DoDownload();
 }
@@ -70,7 +70,9 @@ void CBOE_FwDl_Job::CopyFirmwareToRemoteHosts(bool silently)
 void CBOE_FwDl_Job::CopyFirmwareToHostsThatLackIt()
 {
     ImportFileUnlessInRepository();  // clears copyStatus of all hosts if they need the file again
-    const auto lacksFile = [](const CBoeHost& host) { return !host.IsLocal() && !isSkipped(host) && !host.copyStatus; };
+    const auto lacksFile = [](const CBoeHost& host) {
+        return !host.IsLocal() && !isExcludedFromDownload(host) && !host.copyStatus;
+    };
     size_t hostsWithoutFile = 0;
     m_HostList.SelectFirstEntry();
     while (const CBoeHost* host = m_HostList.GetNextEntry())
@@ -116,8 +118,8 @@ void CBOE_FwDl_Job::DoBatchDownload()
     const size_t workers = CountRemoteHosts();
     // ForEachHost() passes all hosts of the job to the lambda, also the local host.
     ForEachHost(workers, [&](const CBoeHost& host) {
-        if (!host.IsLocal() && !isSkipped(host))
-            WriteToPortsOfHost(host);
+        if (!host.IsLocal() && !isExcludedFromDownload(host))
+            WriteFirmwareOrParamsToPorts(host);
     });
     DownloadLocalHost();
 }
@@ -129,7 +131,7 @@ void CBOE_FwDl_Job::DownloadLocalHost()
     const size_t workers = m_HostList.GetCount() - CountRemoteHosts();  // 1, or 0 if the job has no local ports
     ForEachHost(workers, [&](const CBoeHost& host) {                    // the lambda also receives the remote hosts
         if (host.IsLocal())
-            WriteToPortsOfHost(host);
+            WriteFirmwareOrParamsToPorts(host);
     });
 }
 

@@ -221,7 +221,7 @@ void CBOE_Job::JobThreadProc()
     }
 }
 
-void CBOE_Job::WriteToPortsOfHost(const CBoeHost& host)
+void CBOE_Job::WriteFirmwareOrParamsToPorts(const CBoeHost& host)
 {
     for (const CBoeHbaInfo& port : host.GetHostData()) {
         if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled

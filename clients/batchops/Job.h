@@ -44,7 +44,7 @@ protected:
     virtual bool HasCopyPhase() const { return false; }
     // Runs the copy phase. If silently is set, the callback does not receive the results.
     virtual void CopyFirmwareToRemoteHosts(bool /* silently */) {}
-    // Runs the main phase, which calls WriteToPortsOfHost() for all hosts on the worker threads.
+    // Runs the main phase, which calls WriteFirmwareOrParamsToPorts() for all hosts on the worker threads.
     virtual void DoBatchDownload() = 0;
     // Writes the firmware or the parameters to one port, and reports the result. Runs on a worker thread.
     virtual void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) = 0;
@@ -54,7 +54,7 @@ protected:
     // Calls work(host) for each host of the job, on up to `workers` threads, and waits for the end of these threads.
     void ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work);
     // Calls DoHbaDownload() for each port of the host, one after the other.
-    void WriteToPortsOfHost(const CBoeHost& host);
+    void WriteFirmwareOrParamsToPorts(const CBoeHost& host);
 
     // Waits while the job is paused. Returns false if the job has been cancelled. The caller must then stop its work.
     bool CheckThreadExec();

@@ -32,7 +32,7 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
 
 void CBOE_DpDl_Job::DoBatchDownload()
 {
-    ForEachHost(m_HostList.GetCount(), [&](const CBoeHost& host) { WriteToPortsOfHost(host); });
+    ForEachHost(m_HostList.GetCount(), [&](const CBoeHost& host) { WriteFirmwareOrParamsToPorts(host); });
 }
 
 // Sets all parameters for a port. The job can be paused or cancelled only before the first parameter, so that a port
@@ -46,7 +46,7 @@ void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     bool isComplete = m_Params.has_value();  // false if the file could not be read
     if (m_Params)
         for (const std::string& entry : *m_Params)
-            isComplete &= SetParam(entry, port, host);
+            isComplete &= SetDriverParamOfPort(entry, port, host);
     record.param.status = isComplete ? RM_STATUS_OK : RM_STATUS_ERROR;
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (CheckThreadExec())
@@ -55,7 +55,7 @@ void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 
 // Sets one parameter for a port, and reports a failure. An unknown parameter is no failure, because a file can contain
 // parameters for several versions of the driver.
-bool CBOE_DpDl_Job::SetParam(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host)
+bool CBOE_DpDl_Job::SetDriverParamOfPort(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host)
 {
     const int flags = SET_PARAM_PERMANENT | (port.isGlobal ? SET_PARAM_GLOBAL : 0);
     const RM_STATUS status = RM_SetDriverParam(port.proxyAddress, port.hbaAddress, entry.c_str(), flags);

@@ -13,7 +13,7 @@ class CBOE_DpDl_Job : public CBOE_Job {
 
     using Params = std::vector<std::string>;
     static std::optional<Params> ReadParamList(const char* fileName);
-    bool SetParam(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host);
+    bool SetDriverParamOfPort(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host);
 
     std::optional<Params> m_Params;  // has no value if the file could not be read
 };

@@ -14,7 +14,7 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
 
 // Builds a new list, and waits for two seconds. In this time, another thread calls the callback for each port.
 // HBAList_EnumHbas() does not wait, but hbalist.h promises that its later versions do.
-static void buildListAndWaitForCallbacks(const cachedlist::ListCallback& callback)
+static void buildPortListAndWaitForCallbacks(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
@@ -26,22 +26,22 @@ static void buildListAndWaitForCallbacks(const cachedlist::ListCallback& callbac
 
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
-    buildListAndWaitForCallbacks({callback, userData});
+    buildPortListAndWaitForCallbacks({callback, userData});
 }
 
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
-    buildListAndWaitForCallbacks({callback, userData});
+    buildPortListAndWaitForCallbacks({callback, userData});
 }
 
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
-    buildListAndWaitForCallbacks({callback, userData});
+    buildPortListAndWaitForCallbacks({callback, userData});
 }
 
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
-    buildListAndWaitForCallbacks({callback, userData});
+    buildPortListAndWaitForCallbacks({callback, userData});
 }
 
 void HBAList_TerminateEnum()

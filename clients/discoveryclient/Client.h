@@ -70,7 +70,7 @@ private:
     void ClientThread(Registration& registration);
     bool waitUntilDiscoveryStarted(uint32_t session);
     Descriptor waitForDaemonAndReconnect(uint32_t session);
-    bool receivePushesFromDaemon(Registration& registration, Descriptor socket, bool isReconnect);
+    bool registerAndReceivePushes(Registration& registration, Descriptor socket, bool isReconnect);
     void requestDiscoveryCycleIfReplyPending();
     void refreshPortListWithRetries(Registration& registration);
     bool refreshPortList(Registration& registration);

@@ -25,7 +25,7 @@ void DiscoveryClient::ClientThread(Registration& registration)
         bool isReconnect = false;
         for (;;) {
             if (socket) {
-                const bool isAccepted = receivePushesFromDaemon(registration, std::move(socket), isReconnect);
+                const bool isAccepted = registerAndReceivePushes(registration, std::move(socket), isReconnect);
                 if (!isAccepted)  // this process has too many registrations
                     break;
             }
@@ -70,7 +70,7 @@ Descriptor DiscoveryClient::waitForDaemonAndReconnect(uint32_t session)
 
 // Handles pushes until the connection is lost or Terminate() is called. Returns false if this process already has too
 // many registrations: the thread must then end.
-bool DiscoveryClient::receivePushesFromDaemon(Registration& registration, Descriptor socket, bool isReconnect)
+bool DiscoveryClient::registerAndReceivePushes(Registration& registration, Descriptor socket, bool isReconnect)
 {
     setConnection(registration.pushConnection, std::move(socket));
     bool accepted = true;

@@ -161,7 +161,7 @@ static bool connectToStartingDaemon(Descriptor& socket)
     return false;
 }
 
-static Descriptor sendRequestCode(Descriptor socket, DaemonRequest request)
+static Descriptor sendRequestAndReturnSocket(Descriptor socket, DaemonRequest request)
 {
     LogMsg("ConnectToServer: calling writen on socket %d trying to write request = %d.", socket.get(), request);
     const int written = writen(socket.get(), &request, sizeof request);
@@ -199,7 +199,7 @@ Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& o
     if (!connectOrStartDaemon(socket))
         return Descriptor();
     onConnection();
-    return sendRequestCode(std::move(socket), request);
+    return sendRequestAndReturnSocket(std::move(socket), request);
 }
 
 Descriptor ConnectToRunningServer(DaemonRequest request)
@@ -207,7 +207,7 @@ Descriptor ConnectToRunningServer(DaemonRequest request)
     Descriptor socket;
     // The daemon's socket is in /tmp. If it is not in the /tmp of this process, the daemon may have a /tmp of its own.
     const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectThroughPrivateTmp(socket);
-    return isConnected ? sendRequestCode(std::move(socket), request) : Descriptor();
+    return isConnected ? sendRequestAndReturnSocket(std::move(socket), request) : Descriptor();
 }
 
 bool sendFieldAndLog(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data,

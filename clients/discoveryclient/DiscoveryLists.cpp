@@ -81,7 +81,7 @@ static int copyFirstPortAndCountPorts(Record* record)
 
 // Copies the next port of the iteration. Returns 1, or 0 at the end of the list.
 template <typename Record>
-static int getNextPort(Record* record)
+static int copyNextPort(Record* record)
 {
     Iteration& iteration = gIteration;
     std::unique_lock lock(iteration.lock);
@@ -104,7 +104,7 @@ int HBADisc_GetFirstHba(hba_discovery_info* info)
 
 int HBADisc_GetNextHba(hba_discovery_info* info)
 {
-    return getNextPort(info);
+    return copyNextPort(info);
 }
 
 int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
@@ -114,7 +114,7 @@ int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
-    return getNextPort(info);
+    return copyNextPort(info);
 }
 
 // Not supported: always returns 0, because the daemon does not push a list of hosts.

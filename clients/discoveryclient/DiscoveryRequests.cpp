@@ -147,12 +147,12 @@ static std::optional<int32_t> readStatus(const Descriptor& socket, const char* c
     return status;
 }
 
-static bool writeHost(const Descriptor& socket, const char* caller, const char* host, int32_t length)
+static bool sendHostText(const Descriptor& socket, const char* caller, const char* host, int32_t length)
 {
     return sendFieldAndLog(socket, caller, {"pHost", std::string(" = <") + host + ">"}, host, length);
 }
 
-static bool writeHostLength(const Descriptor& socket, const char* caller, int32_t length)
+static bool sendHostTextLength(const Descriptor& socket, const char* caller, int32_t length)
 {
     const std::string text = std::to_string(length);
     // The log contains the length twice: in angle brackets before it is written, and without them afterwards.
@@ -170,7 +170,7 @@ int HBADisc_AddOOBHostA(char* host)
     if (!socket)
         return REQUEST_FAILED;
     const int32_t length = int32_t(strlen(host) + 1);
-    if (!writeHostLength(socket, caller, length) || !writeHost(socket, caller, host, length))
+    if (!sendHostTextLength(socket, caller, length) || !sendHostText(socket, caller, host, length))
         return REQUEST_FAILED;
     return readStatus(socket, caller, "add status").value_or(REQUEST_FAILED);
 }
@@ -187,9 +187,9 @@ int HBADisc_RemoveOOBHostA(char* host)
     if (!socket)
         return NOT_REMOVED;
     const int32_t length = int32_t(strlen(host) + 1);
-    if (!writeHostLength(socket, caller, length))
+    if (!sendHostTextLength(socket, caller, length))
         return REQUEST_FAILED;
-    if (!writeHost(socket, caller, host, length))
+    if (!sendHostText(socket, caller, host, length))
         return NOT_REMOVED;
     return readStatus(socket, caller, "remove status").value_or(NOT_REMOVED);
 }

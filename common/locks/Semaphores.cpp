@@ -41,8 +41,8 @@ struct Port {
 };
 
 // Counts how often this thread has acquired each port without its semaphore: the process is no longer root, or the
-// driver has given the board number to another port. Otherwise releasePort() could release the semaphore of another
-// thread.
+// driver has given the board number to another port. Otherwise releaseSemaphoreOfPort() could release the semaphore of
+// another thread.
 thread_local unsigned gAcquisitionsWithoutSemaphore[BOARD_LIMIT];
 
 // The list of ports. Threads may still use a port when the library is closed or the process ends. So they copy its
@@ -104,7 +104,7 @@ static void traceFailureToCloseSemaphore(unsigned board, uintptr_t handle)
 }
 
 // Creates the entry of a port for gTable, and opens the semaphore of this port.
-static Port createPortEntry(const SemaphorePort& port)
+static Port createPortEntryWithSemaphore(const SemaphorePort& port)
 {
     char name[32];
     snprintf(name, sizeof name, "/RizHbaSem_%03d", port.board);
@@ -123,7 +123,7 @@ RM_STATUS openSemaphoresOfPorts(std::span<const SemaphorePort> ports)
     std::vector<Port> opened;
     for (const SemaphorePort& port : ports)
         if (unsigned(port.board) < BOARD_LIMIT)  // there are no semaphores for larger board numbers
-            opened.push_back(createPortEntry(port));
+            opened.push_back(createPortEntryWithSemaphore(port));
     const bool areAllOpen = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
 
     std::lock_guard lock(gTable.mutex);
@@ -181,8 +181,8 @@ std::optional<uint8_t> readCrashRecoveryMarks(int board)
     return hold ? hold->readCrashRecoveryMarks() : std::nullopt;
 }
 
-// Sets the function that brings a port back into service. acquirePort() calls it if the port still has marks, because
-// the previous holder has died or failed (see SemaphoresMarks.h).
+// Sets the function that brings a port back into service. acquireSemaphoreOfPort() calls it if the port still has
+// marks, because the previous holder has died or failed (see SemaphoresMarks.h).
 void setPortRecoveryFunction(void (*recover)(int board, uint8_t marks))
 {
     gTable.recover = recover;
@@ -195,7 +195,7 @@ static bool isBoardNumberReassigned(const Port& port)
     return canCheck && !port.isBoardUnchanged(port.board);
 }
 
-static RM_STATUS acquirePort(const Port& port)
+static RM_STATUS acquireSemaphoreOfPort(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: acquireHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
     trace(TRACE_SEMAPHORE, " attempting to acquire semaphore: handle=%x, board=%d", port.handle(), port.board);
@@ -218,8 +218,8 @@ static RM_STATUS acquirePort(const Port& port)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readCrashRecoveryMarks().value_or(0);
     if (hold->isHeld()) {
-        // releasePort() releases the semaphore only if this count is 0. The count is too high if this thread had
-        // acquired the port without a semaphore, and another thread has released the port.
+        // releaseSemaphoreOfPort() releases the semaphore only if this count is 0. The count is too high if this thread
+        // had acquired the port without a semaphore, and another thread has released the port.
         gAcquisitionsWithoutSemaphore[port.board] = 0;
         gTable.replaceSemaphoreHold(port.board, std::move(hold));
     } else {  // the process has given up the rights of root, and needs no semaphore
@@ -232,7 +232,7 @@ static RM_STATUS acquirePort(const Port& port)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS releasePort(const Port& port)
+static RM_STATUS releaseSemaphoreOfPort(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
     std::unique_ptr<SemaphoreHold> hold;
@@ -267,7 +267,7 @@ RM_STATUS acquireHbaSemaphoreByBoardNumber(int board)
         LogMessage2(LogFp, "Illegal boardNumber; board=%d", board);
         return RM_STATUS_ERROR_INVALID_HANDLE;
     }
-    return acquirePort(*port);
+    return acquireSemaphoreOfPort(*port);
 }
 
 // Another exported name of acquireHbaSemaphoreByBoardNumber(). Despite "Long", the function does not wait longer.
@@ -285,7 +285,7 @@ RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
         LogMessage2(LogFp, "releaseSem: illegal board %d", board);
         return RM_STATUS_ERROR;
     }
-    return releasePort(*port);
+    return releaseSemaphoreOfPort(*port);
 }
 
 // Differs from releaseHbaSemaphoreByBoardNumber() only for unknown board numbers: it returns
@@ -302,30 +302,30 @@ static void traceUnknownPort(const char* function, HBA_NAME name)
     trace(TRACE_SEMAPHORE, "%s: Error: Unknown board " PORT_NAME_FORMAT "\n", function, PORT_NAME_BYTES(name));
 }
 
-static RM_STATUS acquirePortByName(HBA_NAME name, const char* function)
+static RM_STATUS findPortAndAcquireSemaphore(HBA_NAME name, const char* function)
 {
     const auto port = findPortByName(name);
     if (port)
-        return acquirePort(*port);
+        return acquireSemaphoreOfPort(*port);
     traceUnknownPort(function, name);
     return RM_STATUS_ERROR;
 }
 
 RM_STATUS acquireHbaSemaphore(HBA_NAME port)
 {
-    return acquirePortByName(port, "acquireHbaSemaphore");
+    return findPortAndAcquireSemaphore(port, "acquireHbaSemaphore");
 }
 
 // Another exported name of acquireHbaSemaphore(). Despite "Long", the function does not wait longer.
 RM_STATUS acquireHbaSemaphoreLong(HBA_NAME port)
 {
-    return acquirePortByName(port, "acquireHbaSemaphoreLong");
+    return findPortAndAcquireSemaphore(port, "acquireHbaSemaphoreLong");
 }
 
 RM_STATUS releaseHbaSemaphore(HBA_NAME name)
 {
     const auto port = findPortByName(name);
-    const RM_STATUS status = port ? releasePort(*port) : RM_STATUS_ERROR;
+    const RM_STATUS status = port ? releaseSemaphoreOfPort(*port) : RM_STATUS_ERROR;
     // The same message is written if the port is unknown, and if it could not be released.
     if (status != RM_STATUS_OK)
         traceUnknownPort("releaseHbaSemaphore", name);
@@ -366,12 +366,12 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
           ports[0].serialNumber.c_str());
     for (auto port = ports.begin(); port != ports.end(); ++port) {
         // If another port of the adapter has lost its board number, the remaining ports can still be used. Skip this
-        // port, and make releasePort() skip it too.
+        // port, and make releaseSemaphoreOfPort() skip it too.
         if (!(port->name == name) && isBoardNumberReassigned(*port)) {
             ++gAcquisitionsWithoutSemaphore[port->board];
             continue;
         }
-        const RM_STATUS status = acquirePort(*port);
+        const RM_STATUS status = acquireSemaphoreOfPort(*port);
         if (status == RM_STATUS_OK)
             continue;
         trace(TRACE_SEMAPHORE,
@@ -380,7 +380,7 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
               PORT_NAME_BYTES(port->name));
         while (port != ports.begin()) {
             --port;
-            releasePort(*port);
+            releaseSemaphoreOfPort(*port);
         }
         return status;
     }
@@ -397,7 +397,7 @@ RM_STATUS releaseAllAdapterSemaphores(HBA_NAME name)
           ports[0].serialNumber.c_str());
     RM_STATUS result = RM_STATUS_OK;
     for (auto port = ports.rbegin(); port != ports.rend(); ++port) {
-        const RM_STATUS status = releasePort(*port);
+        const RM_STATUS status = releaseSemaphoreOfPort(*port);
         if (status == RM_STATUS_OK)
             continue;
         trace(TRACE_SEMAPHORE,

@@ -223,7 +223,7 @@ bool SlotLock::hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::ti
 
 // Adds this thread to the queue of the slot, unless it is already there. The thread locks a byte that
 // hasThreadThatBeganToWaitBetween() finds. If the process dies, the kernel removes this lock.
-void SlotLock::enterQueue(Clock::time_point arrival)
+void SlotLock::addThisThreadToQueue(Clock::time_point arrival)
 {
     if (m_isInQueue)
         return;
@@ -254,7 +254,7 @@ SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
         }
         if (isLastTry)
             return State::Busy;
-        enterQueue(arrival);
+        addThisThreadToQueue(arrival);
         // Sleep until the slot is released, but not longer than MAX_SLEEP.
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &MAX_SLEEP);
     }
@@ -323,7 +323,7 @@ void SlotLock::setCrashRecoveryMarks(uint8_t marks)
 
 // Returns a number that the port holders' file contains after its slots. These numbers describe adapters on which a
 // firmware download was interrupted ("half-written", see SemaphoresNotes.h).
-static FlashNote& getFlashNote(unsigned position)
+static FlashNote& getEntryOfHalfWrittenAdapter(unsigned position)
 {
     std::lock_guard lock(gFile.mutex);
     FlashNote* notes = reinterpret_cast<FlashNote*>(gFile.slots + SlotLock::SLOT_COUNT);
@@ -334,11 +334,11 @@ static FlashNote& getFlashNote(unsigned position)
 // adapter's port name.
 FlashNote& getPartsAndNameOfHalfWrittenAdapter(unsigned index)
 {
-    return getFlashNote(index);
+    return getEntryOfHalfWrittenAdapter(index);
 }
 
 // Returns the number that identifies the PCI function of an adapter. These numbers follow those for parts and names.
 FlashNote& getPciFunctionOfHalfWrittenAdapter(unsigned index)
 {
-    return getFlashNote(SlotLock::PORT_COUNT + index);
+    return getEntryOfHalfWrittenAdapter(SlotLock::PORT_COUNT + index);
 }

@@ -60,7 +60,7 @@ public:
 
 private:
     bool openHoldersFileAndFindSlot();
-    void enterQueue(Clock::time_point arrival);
+    void addThisThreadToQueue(Clock::time_point arrival);
     State waitAndLockPortSlot(Clock::time_point until);
     // Returns whether a thread began to wait for this slot between these two times, and is still waiting.
     bool hasThreadThatBeganToWaitBetween(Clock::time_point from, Clock::time_point before) const;

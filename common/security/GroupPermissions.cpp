@@ -36,7 +36,7 @@ static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
 // Returns the id that a group had when it was given access, or an empty text. If a group is deleted and created again,
 // it gets a new id, and the old id can belong to another group.
-static std::string readGroupIdFromNote(const char* group)
+static std::string readGroupIdFromSettingsNote(const char* group)
 {
     char id[32] = "";
     getKeyValue(SETTINGS_NOTE_FILE, group, id, sizeof id);
@@ -45,10 +45,10 @@ static std::string readGroupIdFromNote(const char* group)
 
 // Returns the current id of a group. Returns an empty text if the group does not exist, or if its id has changed since
 // the group was given access.
-static std::string findUnchangedGroupId(const char* group)
+static std::string findGroupIdIfUnchanged(const char* group)
 {
     const std::string id = findGroupId(group);
-    return id == readGroupIdFromNote(group) ? id : "";
+    return id == readGroupIdFromSettingsNote(group) ? id : "";
 }
 
 // Lists the ids of the management groups. Groups for which findId() returns an empty text are left out.
@@ -78,7 +78,7 @@ static bool isExecutableFile(const struct stat& status)
 
 // Returns whether the access list of a file names one of these groups. The exit status of setfacl does not say this,
 // because setfacl also fails for other reasons.
-static bool hasAccessListEntry(const Groups& groups, const std::string& path)
+static bool hasAccessListEntryForAnyGroup(const Groups& groups, const std::string& path)
 {
     if (acl_extended_file(path.c_str()) <= 0)
         return false;
@@ -133,9 +133,9 @@ public:
             }
             for (const Descriptor& file : m_files) {
                 struct stat status;
-                m_isAccessLeft =
-                    m_isAccessLeft || (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
-                                       hasAccessListEntry(m_groups, process / "fd" / std::to_string(file.get())));
+                m_isAccessLeft = m_isAccessLeft ||
+                                 (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
+                                  hasAccessListEntryForAnyGroup(m_groups, process / "fd" / std::to_string(file.get())));
             }
         }
         m_files.clear();
@@ -166,9 +166,9 @@ private:
 static void grantGroupAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
-    // Only groups whose id was stored by updateGroupIdsInNote() get access. Without this id, nobody could remove the
-    // access after the group is deleted.
-    for (const std::string& group : listManagementGroupIds(findUnchangedGroupId))
+    // Only groups whose id was stored by updateGroupIdsInSettingsNote() get access. Without this id, nobody could
+    // remove the access after the group is deleted.
+    for (const std::string& group : listManagementGroupIds(findGroupIdIfUnchanged))
         commands.push_back({"-m", "g:" + group + ":" + permissions});  // options of setfacl
     const bool skipsPrograms = permissions.find('w') != std::string::npos;
     AccessChange change(std::move(commands), skipsPrograms);
@@ -311,7 +311,7 @@ static bool grantGroupAccessToInstalledFiles(const Installation& installation)
     grantGroupAccess("rw", listSettingsFiles());
     grantGroupAccess("r", {SECRET_SETTINGS_FILE});
     // Members need at least access to the main settings file. Without it, they cannot start the library.
-    return hasAccessListEntry(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
+    return hasAccessListEntryForAnyGroup(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
 }
 
 static bool removeGroupAccessToInstalledFiles(const Installation& installation, const Removal& removal)
@@ -356,7 +356,7 @@ static bool removeAccessOfGroupIds(const Groups& ids, const Installation& instal
 
 // Writes the current ids of the management groups to the settings note (see SettingsNote.h). The old id of a group
 // first loses its access. A group that is not found keeps its access, because a directory service may just not reply.
-static bool updateGroupIdsInNote(const Installation& installation)
+static bool updateGroupIdsInSettingsNote(const Installation& installation)
 {
     std::string note;
     if (!readWholeFile(SETTINGS_NOTE_FILE, note))
@@ -396,7 +396,7 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     if (!isNoteReady)
         return RM_STATUS_ERROR_WRITING_FILE;
     const Installation installation(/* hasSettingsNote */ true);
-    return updateGroupIdsInNote(installation) && grantGroupAccessToInstalledFiles(installation)
+    return updateGroupIdsInSettingsNote(installation) && grantGroupAccessToInstalledFiles(installation)
                ? RM_STATUS_OK
                : RM_STATUS_ERROR_WRITING_FILE;
 }
@@ -418,7 +418,7 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     removal.commands.push_back({"-b"});  // this option of setfacl removes all entries of an access list
     removal.groups = listManagementGroupIds(findGroupId);
     // A group may have got another id since it was given access. Its old id must lose the access, too.
-    std::ranges::copy(listManagementGroupIds(readGroupIdFromNote), std::back_inserter(removal.groups));
+    std::ranges::copy(listManagementGroupIds(readGroupIdFromSettingsNote), std::back_inserter(removal.groups));
     const Installation installation(hasSettingsNote);  // reads its paths from the note if the note exists
     if (!removeGroupAccessToInstalledFiles(installation, removal))
         return RM_STATUS_ERROR_WRITING_FILE;

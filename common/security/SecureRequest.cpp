@@ -199,7 +199,7 @@ static RM_STATUS checkDigestAndInvalidateRequestKey(const CtGs4Header& header)
 }
 
 // Restores the byte order of the digest and of the login, and decrypts the login.
-static RM_STATUS decryptHeader(CtGs4Header& header)
+static RM_STATUS decryptLoginInHeader(CtGs4Header& header)
 {
     reverseBytesOfDigestAndLogin(header);
     // Despite its name, encryptCredentials() decrypts with this direction.
@@ -261,7 +261,7 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: vendor specific preamble not present on gs4.\n");
         return RM_STATUS_ERROR_CT_FORMAT;
     }
-    RM_STATUS status = decryptHeader(header);
+    RM_STATUS status = decryptLoginInHeader(header);
     if (status == RM_STATUS_OK)
         status = checkDigestAndInvalidateRequestKey(header);
     if (status == RM_STATUS_OK)

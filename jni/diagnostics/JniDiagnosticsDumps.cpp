@@ -132,7 +132,7 @@ static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint 
 
 // Downloads the files from the host of the port. Returns the names of the files that could not be downloaded, each
 // followed by a line end.
-static std::string downloadDumpFilesFromHost(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
+static std::string downloadDumpFilesAndListFailures(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
 {
     std::string failed;
     for (const std::string& name : names) {
@@ -146,7 +146,7 @@ static std::string downloadDumpFilesFromHost(HBA_NAME host, HBA_NAME port, const
 
 // Returns the Java method StringBuffer.append(). The native ends with an error if a class or method below is missing,
 // because such a front end is not supported.
-static auto findAppendAndCheckFrontEnd(Java& java)
+static auto lookUpAppendAndCheckFrontEndVersion(Java& java)
 {
     const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
     const auto append =
@@ -169,14 +169,14 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-            const auto append = findAppendAndCheckFrontEnd(java);
+            const auto append = lookUpAppendAndCheckFrontEndVersion(java);
             const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
             if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
                 return RM_STATUS_OK;
             const std::vector<std::string> names = readFileNames(java, listArg, count);
             java.throwIfNull(failures);
 
-            const std::string failed = downloadDumpFilesFromHost(host, port, names);
+            const std::string failed = downloadDumpFilesAndListFailures(host, port, names);
             if (failed.empty())
                 return RM_STATUS_OK;
             if (!java.tryCallingJava([&] { append(failures, failed); }))

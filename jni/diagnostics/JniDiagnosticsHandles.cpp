@@ -78,7 +78,7 @@ RemoteTests& getTestsOnRemoteHosts()
 
 // Adds a test on a remote host to the list of tests that an unload of this library cancels. If the library is already
 // being unloaded, the function cancels the test itself.
-void cancelTestOnUnloadIfRemote(const StartedTest& test)
+void scheduleCancelOnUnloadIfRemote(const StartedTest& test)
 {
     if (isOnLocalHost(test.port))
         return;
@@ -116,7 +116,7 @@ PendingTestStart::~PendingTestStart()
 }
 
 // Waits until no test is being started on a remote host. Tests that are being started need not be cancelled here: while
-// the library is being unloaded, cancelTestOnUnloadIfRemote() cancels each new test.
+// the library is being unloaded, scheduleCancelOnUnloadIfRemote() cancels each new test.
 static void waitForPendingTestStarts(Clock::time_point end)
 {
     std::unique_lock lock(getTestsOnRemoteHosts().lock);
@@ -128,11 +128,11 @@ void allowNewTestsOnRemoteHosts()
 {
     const std::lock_guard lock(getTestsOnRemoteHosts().lock);
     getTestsOnRemoteHosts().isUnloading =
-        false;  // while this flag was set, cancelTestOnUnloadIfRemote() cancelled each new test
+        false;  // while this flag was set, scheduleCancelOnUnloadIfRemote() cancelled each new test
 }
 
 // Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.
-static void cancelTestsWithTimeLimit(std::vector<StartedTest> tests, Clock::time_point end)
+static void cancelTestsAndWaitUntil(std::vector<StartedTest> tests, Clock::time_point end)
 {
     // Cancel the link tests last, because each of them needs a second request to release its port. On a slow host, no
     // time would remain for the endless loopbacks.
@@ -162,12 +162,13 @@ void cancelTestsOnRemoteHosts()
         const std::lock_guard lock(getTestsOnRemoteHosts().lock);
         for (const StartedTest& test : getTestsOnRemoteHosts().tests)
             testsByHost[test.host].push_back(test);
-        getTestsOnRemoteHosts().isUnloading = true;  // from now on, cancelTestOnUnloadIfRemote() cancels each new test
+        getTestsOnRemoteHosts().isUnloading =
+            true;  // from now on, scheduleCancelOnUnloadIfRemote() cancels each new test
     }
     const auto end = Clock::now() + MAX_WAIT;
     const auto progress = std::make_shared<Progress>();
     const auto runThread = [=](const std::vector<StartedTest>& tests) {
-        cancelTestsWithTimeLimit(tests, end);
+        cancelTestsAndWaitUntil(tests, end);
         const std::lock_guard lock(progress->lock);
         --progress->pendingHosts;
         progress->hostFinished.notify_all();

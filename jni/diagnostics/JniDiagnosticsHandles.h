@@ -25,7 +25,7 @@ void cancelTestAndWait(const StartedTest& test);
 
 // Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
 // function also cancels the test.
-void cancelTestOnUnloadIfRemote(const StartedTest& test);
+void scheduleCancelOnUnloadIfRemote(const StartedTest& test);
 // Erases a test from the list if `status` says that the test has ended. `status` is the result of cancelling the test,
 // or of reading its results.
 void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);

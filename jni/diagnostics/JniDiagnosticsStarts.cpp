@@ -251,7 +251,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         const StartedTest started{host, port, handle};
         // An endless test on a remote host would continue when this library is unloaded. So the unload must cancel it.
         if (request.isEndless())
-            cancelTestOnUnloadIfRemote(started);
+            scheduleCancelOnUnloadIfRemote(started);
         storeHandleOrCancelTest(members.setHandle, test, started);
         java.traceNativeName("DONE");
         return RM_STATUS_OK;
@@ -297,7 +297,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
             return failed;
         }
         const StartedTest started{.host = host, .port = port, .handle = handle, .isLinkTest = true};
-        cancelTestOnUnloadIfRemote(started);
+        scheduleCancelOnUnloadIfRemote(started);
         storeHandleOrCancelTest(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
         return RM_STATUS_OK;

@@ -140,7 +140,7 @@ void runHostScanThreads(bool addCimHosts)
     }
 }
 
-std::vector<HostRangeEntry> readRanges(Java& java, jobject list)
+std::vector<HostRangeEntry> readHostRanges(Java& java, jobject list)
 {
     const JavaClass type = java.lookUpClass("HostRange");
     const auto getStart = type.method<jlong()>("getStartAddr"), getEnd = type.method<jlong()>("getEndAddr");
@@ -157,7 +157,7 @@ void scanHostRanges(Java& java, jobject ranges, bool addCimHosts)
     struct EndOfScan {
         ~EndOfScan() { hostRangeDiscovery().endScan(); }
     } endOfScan;
-    hostRangeDiscovery().setRanges(readRanges(java, ranges));
+    hostRangeDiscovery().setRanges(readHostRanges(java, ranges));
     // Announces to the discovery daemon that several hosts will follow.
     HBAList_StartAddMultipleOOBHosts();
     runHostScanThreads(addCimHosts);

@@ -131,7 +131,7 @@ constexpr char MAGIC[] = "DPV";
 constexpr size_t MAX_PATH_LENGTH = 255;
 constexpr size_t MAX_ENTRY_LENGTH = 127;
 
-RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const std::vector<std::string>& entries)
+RM_STATUS writeDriverParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const std::vector<std::string>& entries)
 {
     copyText(header.magic, MAGIC);
     copyText(header.count, std::to_string(entries.size()));
@@ -201,7 +201,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
                 entries.emplace_back(getNameAndValue(param).truncate(MAX_ENTRY_LENGTH).view());
         });
 
-        const RM_STATUS status = writeParamFile(path.c_str(), header, entries);
+        const RM_STATUS status = writeDriverParamFile(path.c_str(), header, entries);
         if (status == RM_STATUS_OK)
             java.traceNativeName(" done");
         return status;

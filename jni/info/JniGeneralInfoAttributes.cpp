@@ -49,7 +49,7 @@ jint getTemperatureState(const AttributeValues& values)
 
 // ---- Attributes that must be converted, because Java expects a different form
 
-jint getNumberFromAdapterId(const AttributeValues& values)
+jint getAdapterIdAsNumber(const AttributeValues& values)
 {
     return parseAdapterId(values.text(AdapterIdString));
 }
@@ -149,7 +149,7 @@ constexpr AttributeRow ADAPTER[] = {
     number(PciBusNumber, -1),
     text(PCIExpressLinkSpeed, notAvail),
     text(PCIExpressBusWidth, notAvail),
-    computed(getNumberFromAdapterId),
+    computed(getAdapterIdAsNumber),
     number(PciFunctionNumber, -1),
     text(NicHbaAttr592),
     text(NicHbaAttr593),

@@ -101,7 +101,7 @@ SessionReader::SessionReader(const JavaClass& type)
 {
 }
 
-_RM_ISCSI_SESSION_ID SessionReader::readIdWithoutPortal(jobject from) const
+_RM_ISCSI_SESSION_ID SessionReader::readSessionIdWithoutPortal(jobject from) const
 {
     return {.SessionIdType = uint8_t(m_getType(from)), .SessionId = uint32_t(m_getId(from))};
 }
@@ -109,14 +109,14 @@ _RM_ISCSI_SESSION_ID SessionReader::readIdWithoutPortal(jobject from) const
 // Reads the complete identifier of a session: its type, its number and its portal.
 _RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = readIdWithoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readSessionIdWithoutPortal(from);
     session.portal = m_portal(from);
     return session;
 }
 
 _RM_ISCSI_SESSION_ID SessionReader::readBootSessionId(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = readIdWithoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readSessionIdWithoutPortal(from);
     constexpr uint8_t WITHOUT_ADDRESS = 0;  // a type of sessions
     if (session.SessionIdType != WITHOUT_ADDRESS)
         session.portal = m_portal.readAddressWithoutPort(from);
@@ -192,7 +192,7 @@ void LoginSettings::read(jobject from)
 
 // ---- Booting
 
-uint32_t readWhetherToEnableBooting(const IntHolder& holder)
+uint32_t readBootEnabledFlagFromJava(const IntHolder& holder)
 {
     // Java passes 1 to disable booting, and 2 to enable it.
     const jint value = holder.get();

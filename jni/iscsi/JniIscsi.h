@@ -88,7 +88,7 @@ public:
     _RM_ISCSI_SESSION_ID readBootSessionId(jobject from) const;
 
 private:
-    _RM_ISCSI_SESSION_ID readIdWithoutPortal(jobject from) const;
+    _RM_ISCSI_SESSION_ID readSessionIdWithoutPortal(jobject from) const;
 
     Method<jint()> m_getType, m_getId;
     AddressReader m_portal;
@@ -131,4 +131,4 @@ private:
 
 // Returns 1 if booting is to be enabled, and 0 if not. In Java, these values are 2 and 1. A value below 1 ends the
 // native with RM_STATUS_ERROR_PARAM_VALUE.
-uint32_t readWhetherToEnableBooting(const IntHolder& holder);
+uint32_t readBootEnabledFlagFromJava(const IntHolder& holder);

@@ -29,8 +29,8 @@ static constexpr AttributeRow ADAPTER_ROWS[] = {
 };
 
 static constexpr AttributeRow PORT_ROWS[] = {
-    row::givenByNative<Mac>(),
-    row::givenByNative<jint>(),  // always ALWAYS_ZERO
+    row::valueFromNative<Mac>(),
+    row::valueFromNative<jint>(),  // always ALWAYS_ZERO
     row::number(CnaPortAttr784),      row::number(CnaPortAttr785), row::number(CnaPortAttr786),
     row::lowByte(PortSupportedSpeed), row::lowByte(PortSpeed),     row::lowByte(PortState),
     row::lowByte(PhysicalPortState),  row::number(CnaPortAttr801),
@@ -149,7 +149,7 @@ jint Java_RmApiJni_JniIscsiSetPortBootEnable(JNIEnv* env, jobject, jobject hostA
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder value = java.wrapIntHolder(valueArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const uint32_t boots = readWhetherToEnableBooting(value);
+        const uint32_t boots = readBootEnabledFlagFromJava(value);
         return RM_SetAdapterAttribute(host, port, IscsiBootBiosState, &boots, sizeof boots);
     });
 }

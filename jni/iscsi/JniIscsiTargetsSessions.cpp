@@ -141,6 +141,6 @@ jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hos
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession.readBootSessionId(info);
-        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readWhetherToEnableBooting(value));
+        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readBootEnabledFlagFromJava(value));
     });
 }

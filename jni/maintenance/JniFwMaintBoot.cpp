@@ -48,7 +48,7 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
 
 // Ends the native with an error if the Java class lacks a method below, because such a front end is not supported. The
 // natives do not call these methods.
-static void throwIfFrontEndLacksBootMethods(Java& java)
+static void throwIfFrontEndLacksBootSetters(Java& java)
 {
     using Z = jboolean;
     using I = jint;
@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
-        throwIfFrontEndLacksBootMethods(java);
+        throwIfFrontEndLacksBootSetters(java);
         const JavaClass deviceType = java.lookUpClass("BootDeviceParams");
         const auto setX86 = deviceType.method<void(Wwn, jint, jint)>("setBootDeviceParamsX86");
         const auto setOpenBoot =
@@ -72,7 +72,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
         if (const RM_STATUS failed = readBootSettings(java.readHostAndWwpn(host, port), record))
             return failed;
         filler.fillCommonBootSettings(record);
-        filler.fillKindSpecificSettings(record);
+        filler.fillBootKindSpecificSettings(record);
         filler.fillBootDevices(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             const RM_BOOT_DEVICE_X86& x86 = record.x86.BootDevices[index];
             const RM_BOOT_PARAMS_OB& openBoot = record.openBoot;

@@ -27,7 +27,7 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         filler.fillCommonBootSettings(record);
         constexpr bool IS_BOOLEAN = true;
         filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
-        filler.fillKindSpecificSettings(record);
+        filler.fillBootKindSpecificSettings(record);
 
         // Fill the boot devices that the port reaches with SCSI commands.
         filler.fillBootDevices(getBootDeviceCount(kind), [&](jobject device, size_t index) {

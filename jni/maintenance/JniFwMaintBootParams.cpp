@@ -114,7 +114,7 @@ void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
         m_setConfigured(m_params, record.isConfigured());
 }
 
-void BootParamsFiller::fillKindSpecificSettings(BootRecord record) const
+void BootParamsFiller::fillBootKindSpecificSettings(BootRecord record) const
 {
     // The front end always shows 256 as the default of MaxLunsPerTarget, whatever the adapter reports. Only EFI records
     // have this setting.

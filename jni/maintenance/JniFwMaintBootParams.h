@@ -38,7 +38,7 @@ public:
     // settings for this kind of boot code at all.
     void fillCommonBootSettings(BootRecord record) const;
     // Stores the settings that only some kinds of boot code have. For example, only the x86 BIOS has a spin-up delay.
-    void fillKindSpecificSettings(BootRecord record) const;
+    void fillBootKindSpecificSettings(BootRecord record) const;
     // Stores one setting. `getHolder` returns the Java object that contains it.
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;
 

@@ -49,7 +49,7 @@ static Names readWwnsOfPort(const PortAddress& address, jint which)
     return names;
 }
 
-static NameFlags getNameFlags(const Names& names)
+static NameFlags getVolatilityFlags(const Names& names)
 {
     const RM_WWN_STATUS pending = names.pending.state;
     const bool isVolatile = names.current.state == RM_WWN_STATUS_CURRENT_VOLATILE;
@@ -87,7 +87,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
         };
         const PortNames current = selectNames(names.current), pending = selectNames(names.pending),
                         nonVolatile = selectNames(names.nonVolatile), factory = selectNames(names.factory);
-        const NameFlags flags = getNameFlags(names);
+        const NameFlags flags = getVolatilityFlags(names);
         // Java receives the current names twice: first as the names of the port, and later as the current names.
         setNames(info, current.wwpn, current.wwnn, pending.wwpn, pending.wwnn, nonVolatile.wwpn, nonVolatile.wwnn,
                  current.wwpn, current.wwnn, factory.wwpn, factory.wwnn, flags.isVolatile,

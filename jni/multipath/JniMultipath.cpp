@@ -239,8 +239,8 @@ uint32_t RendlowDriver::countPaths(const mplIdentifier& device, DevicePaths whic
                           onFailure);
 }
 
-Paths RendlowDriver::readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count,
-                                     const FailureAction& onFailure) const
+Paths RendlowDriver::readPathsToDevice(const mplIdentifier& device, DevicePaths which, uint32_t count,
+                                       const FailureAction& onFailure) const
 {
     // readPaths() stores `device` in the list, before it calls this function.
     const auto read = [&](mplPathList* list) { return call(RM_mplGetDevicePathList, list, which); };

@@ -186,8 +186,8 @@ public:
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
     uint32_t countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& onFailure) const;
-    Paths readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count,
-                          const FailureAction& onFailure) const;
+    Paths readPathsToDevice(const mplIdentifier& device, DevicePaths which, uint32_t count,
+                            const FailureAction& onFailure) const;
 
 private:
     // `firstCapacity` says how many paths fit into the buffer of the first request.

@@ -111,7 +111,7 @@ constinit ProcessWide<Moves, AfterFork::Recreate> gMoves;
 
 // A move needs a shared lock. A unique lock waits until all moves have finished, and prevents new moves.
 template <typename Lock>
-Lock lockPathMoves()
+Lock acquirePathMoveLock()
 {
     // A thread that waits for its unique lock holds `gate`. So no new move can begin in the meantime.
     const std::lock_guard gate(gMoves.get().gate);
@@ -120,7 +120,7 @@ Lock lockPathMoves()
 
 }  // namespace
 
-PathMove::PathMove() : m_lock(lockPathMoves<std::shared_lock<std::shared_mutex>>())
+PathMove::PathMove() : m_lock(acquirePathMoveLock<std::shared_lock<std::shared_mutex>>())
 {
     // Let exit() wait until all moves have finished. This function runs before the network connections are closed,
     // because exit() calls functions in the reverse order of their registration. release() leaves the mutex locked, so
@@ -130,17 +130,17 @@ PathMove::PathMove() : m_lock(lockPathMoves<std::shared_lock<std::shared_mutex>>
     [[maybe_unused]] static const int isRegistered = atexit([] { waitForPathMovesAndLock().release(); });
 }
 
-// lockPathMoves() returns a unique lock here. Such a lock waits until all moves have finished.
+// acquirePathMoveLock() returns a unique lock here. Such a lock waits until all moves have finished.
 std::unique_lock<std::shared_mutex> PathMove::waitForPathMovesAndLock()
 {
-    return lockPathMoves<std::unique_lock<std::shared_mutex>>();
+    return acquirePathMoveLock<std::unique_lock<std::shared_mutex>>();
 }
 
 // Reads the free paths to a device. Returns an empty list if they cannot be read.
 static Paths readFreePathsToDevice(const RendlowDriver& driver, const mplIdentifier& device)
 try {
     const uint32_t count = driver.countPaths(device, RendlowDriver::FREE, RETURN_ERROR);
-    return driver.readDevicePaths(device, RendlowDriver::FREE, count, RETURN_ERROR);
+    return driver.readPathsToDevice(device, RendlowDriver::FREE, count, RETURN_ERROR);
 } catch (const JavaFailure&) {
     return {};
 }
@@ -209,7 +209,8 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && mustCheckBinding)
             throwIfTargetNotBoundToWwpn(driver, text, "CreateRoute");
         const uint32_t count = driver.countPaths(driver.selectedDevice(), RendlowDriver::EXPORTED, ON_COUNT_FAILURE);
-        Paths paths = driver.readDevicePaths(driver.selectedDevice(), RendlowDriver::EXPORTED, count, ON_LIST_FAILURE);
+        Paths paths =
+            driver.readPathsToDevice(driver.selectedDevice(), RendlowDriver::EXPORTED, count, ON_LIST_FAILURE);
         mpFilterPathList(paths);  // removes invalid paths
         // Java can also pass only the beginning of a path's text.
         const mplPathEntry* first = findPathByPrefix(paths, text);
@@ -277,7 +278,7 @@ static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, co
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, RETURN_CALL_STATUS);
     if (count == 0)
         return std::nullopt;
-    const Paths paths = driver.readDevicePaths(route.device, RendlowDriver::FREE, count, RETURN_CALL_STATUS);
+    const Paths paths = driver.readPathsToDevice(route.device, RendlowDriver::FREE, count, RETURN_CALL_STATUS);
     constexpr size_t MAX_LENGTH = 63;  // longer texts are not found; those of normal paths are shorter
     if (text.size() > MAX_LENGTH)
         return std::nullopt;
@@ -289,7 +290,7 @@ static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, co
 static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRoute& route, const std::string& text)
 {
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, RETURN_CALL_STATUS);
-    Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, RETURN_ERROR);
+    Paths exported = driver.readPathsToDevice(route.device, RendlowDriver::EXPORTED, count, RETURN_ERROR);
     // Java can pass only the beginning of a path's text. The native then adds the first free path that matches. But if
     // a path has exactly this text, even an invalid path, no other path may be added: "...:lun:1" is also the beginning
     // of "...:lun:12".

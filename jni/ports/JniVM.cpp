@@ -11,7 +11,7 @@ using VMHostInfo = Object<"VMHostInfo">;
 // Returns the text in a field of type wchar_t. The text consists of single bytes, because hosts send it in this form,
 // and the management library does not convert it.
 template <size_t N>
-static std::string_view getSingleByteText(const wchar_t (&field)[N])
+static std::string_view getTextStoredAsBytes(const wchar_t (&field)[N])
 {
     const char* bytes = reinterpret_cast<const char*>(field);
     return {bytes, strnlen(bytes, sizeof field)};
@@ -57,8 +57,8 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
-            (*setInfo)(holder, newInfo(getSingleByteText(record.texts[0]), getSingleByteText(record.texts[1]),
-                                       getSingleByteText(record.texts[2]), newLong(jlong(record.number))));
+            (*setInfo)(holder, newInfo(getTextStoredAsBytes(record.texts[0]), getTextStoredAsBytes(record.texts[1]),
+                                       getTextStoredAsBytes(record.texts[2]), newLong(jlong(record.number))));
         return status;
     });
 }
@@ -76,7 +76,7 @@ jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, job
         const auto machines = fetchList(&RM_VM_LIST::entries, createFetchOptions(FIRST_CAPACITY),
                                         [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
         list.fill(machines.entries,
-                  [&](const RM_VM_ID& machine) { return java.make<String>(getSingleByteText(machine.text)); });
+                  [&](const RM_VM_ID& machine) { return java.make<String>(getTextStoredAsBytes(machine.text)); });
         return machines.status;
     });
 }
@@ -100,8 +100,8 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
         // If this setter throws an exception, the Java code that has called the native must receive the exception.
         constexpr jobject NO_HOST_INFO = nullptr;  // only JniGetVMHostInfo() reads the description of the host
         if (status == RM_STATUS_OK)
-            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getSingleByteText(record.name),
-                                              record.memory, record.state, getSingleByteText(record.guestOs));
+            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getTextStoredAsBytes(record.name),
+                                              record.memory, record.state, getTextStoredAsBytes(record.guestOs));
         return status;
     });
 }

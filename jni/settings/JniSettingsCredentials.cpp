@@ -21,7 +21,7 @@ static std::string findCredentialsFile()
     return isLibraryLoaded ? std::string(directory) + NAME : "";
 }
 
-static void setDefaultCredentials(CIMCredentials& credentials)
+static void readDefaultCredentials(CIMCredentials& credentials)
 {
     constexpr int32_t PORT = 5989;
     static constexpr char DEFAULT_NAME_AND_PASSWORD[] = "rero";  // the default user name is also the default password
@@ -40,7 +40,7 @@ static void setDefaultCredentials(CIMCredentials& credentials)
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
 {
     jniTrace(" JNI: readPCIMCredentials()\n");
-    setDefaultCredentials(*credentials);
+    readDefaultCredentials(*credentials);
     const std::string path = findCredentialsFile();
     char value[sizeof credentials->password];
     const auto readStoredValue = [&](const char* key) {
@@ -138,7 +138,8 @@ jobject Java_RmApiJni_JniGetDiscoveryCIMCredentials(JNIEnv* env, jobject)
 
 jobject Java_RmApiJni_JniGetDefaultCIMCredentials(JNIEnv* env, jobject)
 {
-    return runNativeReturningObject(env, {}, [](Java& java) { return createCredentials(java, setDefaultCredentials); });
+    return runNativeReturningObject(env, {},
+                                    [](Java& java) { return createCredentials(java, readDefaultCredentials); });
 }
 
 jint Java_RmApiJni_JniSaveDiscoveryCIMCredentials(JNIEnv* env, jobject, jobject from)

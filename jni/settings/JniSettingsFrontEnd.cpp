@@ -47,7 +47,7 @@ std::string formatOptionLine(const Option& option, const std::string& value)
     return option.key + (':' + value) + '\n';
 }
 
-std::string formatDefaultOptions()
+std::string formatDefaultFrontEndOptions()
 {
     std::string content;
     for (const auto options : std::initializer_list<std::span<const Option>>{SWITCHES, WINDOW, SPLITTER})
@@ -125,7 +125,7 @@ jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
             type.method<void(jboolean, jboolean, jboolean, jboolean, jboolean, jint, jint, jint, jint, jdouble)>(
                 "SetRMOptions");
         java.throwIfNull(holder);
-        if (!createFileIfMissing(OPTIONS_SETTINGS_FILE, formatDefaultOptions()))
+        if (!createFileIfMissing(OPTIONS_SETTINGS_FILE, formatDefaultFrontEndOptions()))
             return RM_STATUS_ERROR_OPENING_RESOURCE;
 
         const auto isOn = [](size_t index) { return readFrontEndOption(SWITCHES[index], "") == "true"; };

@@ -131,8 +131,8 @@ try {
 
 // Runs the body of a native. If Java calls the native on a new thread, the management API is notified when this thread
 // begins and ends.
-static jint registerNewThreadAndRunBody(JNIEnv* env, const NativeOptions& options, const char* name,
-                                        Callback<void(Java&)> body)
+static jint registerThreadWithApiAndRunBody(JNIEnv* env, const NativeOptions& options, const char* name,
+                                            Callback<void(Java&)> body)
 {
     if (options.registersThread)
         RM_NewThread();
@@ -151,14 +151,14 @@ jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name)
 jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body, const char* name)
 {
     jint result = RM_STATUS_OK;
-    const jint failure = registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
+    const jint failure = registerThreadWithApiAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return failure ? options.failureResult.value_or(failure) : result;
 }
 
 jboolean runNativeReturningBool(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body, const char* name)
 {
     bool result = false;
-    registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
+    registerThreadWithApiAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
@@ -166,7 +166,7 @@ jobject runNativeReturningObject(JNIEnv* env, const NativeOptions& options, Call
                                  const char* name)
 {
     jobject result = nullptr;
-    registerNewThreadAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
+    registerThreadWithApiAndRunBody(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
@@ -182,5 +182,5 @@ jstring runNativeReturningText(JNIEnv* env, const NativeOptions& options, Callba
 
 void runNativeReturningVoid(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body, const char* name)
 {
-    registerNewThreadAndRunBody(env, options, name, body);
+    registerThreadWithApiAndRunBody(env, options, name, body);
 }

@@ -177,12 +177,13 @@ public:
     template <typename Signature>
     Method<Signature> method(const char* name, const char* message = nullptr) const
     {
-        return Method<Signature>(lookUpMember(name, Method<Signature>::SIGNATURE.text, message));
+        return Method<Signature>(lookUpMethodOrConstructor(name, Method<Signature>::SIGNATURE.text, message));
     }
     template <typename... Parameters>
     Constructor<Parameters...> constructor(const char* message = nullptr) const
     {
-        return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
+        return Constructor<Parameters...>(
+            lookUpMethodOrConstructor("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
     // These functions end the native with BRIDGE_NO_METHOD if the method or constructor is missing, because such a
@@ -201,7 +202,7 @@ private:
     friend class AttributeSetter;
     friend class Java;
 
-    JavaMember lookUpMember(const char* name, const char* signature, const char* message = nullptr) const;
+    JavaMember lookUpMethodOrConstructor(const char* name, const char* signature, const char* message = nullptr) const;
 
     Java* m_java;
     jclass m_type;

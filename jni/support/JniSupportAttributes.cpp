@@ -14,7 +14,7 @@ static std::string buildJniSignature(std::span<const AttributeRow> rows)
 }
 
 AttributeSetter::AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows)
-    : m_rows(rows), m_member(type.lookUpMember(name, buildJniSignature(rows).c_str()))
+    : m_rows(rows), m_member(type.lookUpMethodOrConstructor(name, buildJniSignature(rows).c_str()))
 {
 }
 
@@ -29,7 +29,7 @@ static Value getValueOrDefault(const std::optional<Value>& value, std::type_iden
     return value.value_or(defaultValue);
 }
 
-static JavaValue convertAttributeToArgument(const AttributeRow& row, const AttributeValues& values)
+static JavaValue convertAttributeToJavaArgument(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {
         return getValueOrDefault(values.findNumber32(row.tag), uint32_t(defaultValue), row.isRequired);
@@ -63,8 +63,8 @@ static JavaValue convertAttributeToArgument(const AttributeRow& row, const Attri
 }
 
 // Calculates the value of a row. A text is stored in `texts`, because the JavaValue only points to it.
-static JavaValue computeArgument(const AttributeRow& row, const AttributeValues& values,
-                                 std::forward_list<std::string>& texts)
+static JavaValue computeJavaArgument(const AttributeRow& row, const AttributeValues& values,
+                                     std::forward_list<std::string>& texts)
 {
     if (row.computeNumber)
         return Argument<jint>(row.computeNumber(values));
@@ -85,9 +85,9 @@ void AttributeSetter::operator()(jobject object, const AttributeValues& values, 
     const JavaValue* nextGiven = given.begin();
     for (const AttributeRow& row : m_rows) {
         if (row.kind == AttributeRow::COMPUTED)
-            arguments.push_back(computeArgument(row, values, texts));
+            arguments.push_back(computeJavaArgument(row, values, texts));
         else if (row.kind != AttributeRow::GIVEN)
-            arguments.push_back(convertAttributeToArgument(row, values));
+            arguments.push_back(convertAttributeToJavaArgument(row, values));
         else if (nextGiven == given.end())
             throw std::logic_error("a row without its value");
         else {

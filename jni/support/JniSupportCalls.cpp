@@ -126,7 +126,7 @@ JavaClass Java::getClass(jobject object)
     return {*this, m_env->GetObjectClass(object)};
 }
 
-JavaMember JavaClass::lookUpMember(const char* name, const char* signature, const char* message) const
+JavaMember JavaClass::lookUpMethodOrConstructor(const char* name, const char* signature, const char* message) const
 {
     const jmethodID id = m_java->m_env->GetMethodID(m_type, name, signature);
     if (!id)

@@ -200,9 +200,9 @@ const Java::NameMembers& Java::lookUpNameMembers(JavaValue::Kind kind)
     NameMembers& members = isWwn ? m_cachedMembers.wwn : m_cachedMembers.mac;
     if (!members.constructor.id) {
         const JavaClass type = lookUpClass(isWwn ? "Wwn" : "Mac");
-        members = {type.lookUpMember("<init>", SIGNATURE_OF<void()>),
-                   type.lookUpMember(isWwn ? "getWwnByte" : "getMacByte", SIGNATURE_OF<jbyte(jint)>),
-                   type.lookUpMember(isWwn ? "setWwn" : "setMac", SIGNATURE_OF<void(ByteArray)>)};
+        members = {type.lookUpMethodOrConstructor("<init>", SIGNATURE_OF<void()>),
+                   type.lookUpMethodOrConstructor(isWwn ? "getWwnByte" : "getMacByte", SIGNATURE_OF<jbyte(jint)>),
+                   type.lookUpMethodOrConstructor(isWwn ? "setWwn" : "setMac", SIGNATURE_OF<void(ByteArray)>)};
     }
     return members;
 }
@@ -271,9 +271,9 @@ const Java::AddressMembers& Java::lookUpAddressMembers()
 {
     if (!m_cachedMembers.address.set.id) {
         const JavaClass type = lookUpClass("TcpIpInfo");
-        m_cachedMembers.address = {type.lookUpMember("getVersion", SIGNATURE_OF<jint()>),
-                                   type.lookUpMember("getIpAddrByte", SIGNATURE_OF<jbyte(jint)>),
-                                   type.lookUpMember("setTcpIpInfo", SIGNATURE_OF<SetAddress>)};
+        m_cachedMembers.address = {type.lookUpMethodOrConstructor("getVersion", SIGNATURE_OF<jint()>),
+                                   type.lookUpMethodOrConstructor("getIpAddrByte", SIGNATURE_OF<jbyte(jint)>),
+                                   type.lookUpMethodOrConstructor("setTcpIpInfo", SIGNATURE_OF<SetAddress>)};
     }
     return m_cachedMembers.address;
 }
@@ -332,10 +332,10 @@ const JavaList& Java::lookUpListMembers()
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
         type.throwIfFrontEndLacksConstructor();  // a VM without this constructor is not supported
-        list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
-        list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
-        list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);
-        list.m_append = type.lookUpMember("add", SIGNATURE_OF<jboolean(Element)>);
+        list.m_size = type.lookUpMethodOrConstructor("size", SIGNATURE_OF<jint()>);
+        list.m_get = type.lookUpMethodOrConstructor("get", SIGNATURE_OF<Element(jint)>);
+        list.m_insert = type.lookUpMethodOrConstructor("add", SIGNATURE_OF<void(jint, Element)>);
+        list.m_append = type.lookUpMethodOrConstructor("add", SIGNATURE_OF<jboolean(Element)>);
         list.m_java = this;
     }
     return list;

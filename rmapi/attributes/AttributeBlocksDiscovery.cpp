@@ -49,7 +49,7 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     } else if (const RM_STATUS failed = appendFcPortAttributes(block, port, fc)) {
         return failed;
     }
-    block.addNumber32(FamilyCode, getFamilyCode(fc, kind));
+    block.addNumber32(FamilyCode, getAdapterFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {PciFunctionNumber, PciBusNumber});
     block.addNumber32(TargetMode, getTargetMode(fc));
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});

@@ -89,15 +89,15 @@ static bool appendSli3FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
 {
     using Firmware = AddlHbaAttributes;
     static constexpr RecordField<Firmware> FIRMWARE[] = {
-        {OperationalName, appendMember<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
-        {Sli1FwName, appendMember<&Firmware::sli1Revision>, &Firmware::hasRevisions},
-        {Sli2FwName, appendMember<&Firmware::sli2Revision>, &Firmware::hasRevisions},
-        {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},
-        {IeeeAddress, appendMember<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
-        {BootBiosState, appendMember<&Firmware::bootBiosState>, &Firmware::hasBootBios},
-        {BootBiosVersion, appendMember<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
-        {OpFwRevision, appendMember<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
-        {KernelVersion, appendMember<&Firmware::kernelRevision>, &Firmware::hasRevisions},
+        {OperationalName, appendMemberAsAttribute<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
+        {Sli1FwName, appendMemberAsAttribute<&Firmware::sli1Revision>, &Firmware::hasRevisions},
+        {Sli2FwName, appendMemberAsAttribute<&Firmware::sli2Revision>, &Firmware::hasRevisions},
+        {Sli3FwName, appendMemberAsAttribute<&Firmware::sli3Revision>, &Firmware::hasRevisions},
+        {IeeeAddress, appendMemberAsAttribute<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
+        {BootBiosState, appendMemberAsAttribute<&Firmware::bootBiosState>, &Firmware::hasBootBios},
+        {BootBiosVersion, appendMemberAsAttribute<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
+        {OpFwRevision, appendMemberAsAttribute<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
+        {KernelVersion, appendMemberAsAttribute<&Firmware::kernelRevision>, &Firmware::hasRevisions},
     };
     appendValue(block, FirmwareVersion, fc.adapter.FirmwareVersion);
     Firmware firmware;
@@ -113,11 +113,11 @@ static bool appendSli3FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
 static void appendBootVersionsAndState(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     static constexpr RecordField<ControllerBootAttributes> VERSIONS[] = {
-        {BootBiosVersion, appendMember<&ControllerBootAttributes::universalVersion>},
-        {FCUniversalBIOSVersion, appendMember<&ControllerBootAttributes::universalVersion>},
-        {FCx86BIOSVersion, appendMember<&ControllerBootAttributes::x86BiosVersion>},
-        {FCEFIBIOSVersion, appendMember<&ControllerBootAttributes::efiVersion>},
-        {FCFCODEVersion, appendMember<&ControllerBootAttributes::fcodeVersion>},
+        {BootBiosVersion, appendMemberAsAttribute<&ControllerBootAttributes::universalVersion>},
+        {FCUniversalBIOSVersion, appendMemberAsAttribute<&ControllerBootAttributes::universalVersion>},
+        {FCx86BIOSVersion, appendMemberAsAttribute<&ControllerBootAttributes::x86BiosVersion>},
+        {FCEFIBIOSVersion, appendMemberAsAttribute<&ControllerBootAttributes::efiVersion>},
+        {FCFCODEVersion, appendMemberAsAttribute<&ControllerBootAttributes::fcodeVersion>},
     };
     ControllerBootAttributes boot;
     uint8_t state = 0;
@@ -170,16 +170,16 @@ static void appendSli4FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
     // Each row consists of a tag and a value. If the value can be missing, a flag says whether it was read.
     using Firmware = AddlHbaAttributesSLI4;
     static constexpr RecordField<Firmware> PROCESSORS[] = {
-        {SpFwVersion, appendMember<&Firmware::spRevisionText>, &Firmware::hasRevisions},
-        {SpFwName, appendMember<&Firmware::spName>, &Firmware::hasRevisions},
-        {UlpFwVersion, appendMember<&Firmware::ulpRevisionText>, &Firmware::hasRevisions},
-        {UlpFwName, appendMember<&Firmware::ulpName>, &Firmware::hasRevisions},
+        {SpFwVersion, appendMemberAsAttribute<&Firmware::spRevisionText>, &Firmware::hasRevisions},
+        {SpFwName, appendMemberAsAttribute<&Firmware::spName>, &Firmware::hasRevisions},
+        {UlpFwVersion, appendMemberAsAttribute<&Firmware::ulpRevisionText>, &Firmware::hasRevisions},
+        {UlpFwName, appendMemberAsAttribute<&Firmware::ulpName>, &Firmware::hasRevisions},
     };
     static constexpr RecordField<Firmware> VERSIONS[] = {
-        {IeeeAddress, appendMember<&Firmware::ieeeAddress>},
-        {FirmwareVersion, appendMember<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
-        {OperationalName, appendMember<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
-        {FirmwareVersionOnFlash, appendMember<&Firmware::flashFwVersion>, &Firmware::hasFirmwareVersions},
+        {IeeeAddress, appendMemberAsAttribute<&Firmware::ieeeAddress>},
+        {FirmwareVersion, appendMemberAsAttribute<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
+        {OperationalName, appendMemberAsAttribute<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
+        {FirmwareVersionOnFlash, appendMemberAsAttribute<&Firmware::flashFwVersion>, &Firmware::hasFirmwareVersions},
     };
     constexpr uint32_t ENABLED = 1;
     constexpr void* UNUSED = nullptr;
@@ -275,7 +275,7 @@ static RM_STATUS appendFirmwareVersionsAndAdapterState(AttributeWriter& block, c
         return RM_STATUS_OK;
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     appendDiagnosticsVersion(block, port);
-    block.addNumber32(FamilyCode, getFamilyCode(fc, kind));
+    block.addNumber32(FamilyCode, getAdapterFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {DriverFeatureList, PciFunctionNumber, PciBusNumber, RevisionId});
     block.addNumber32(HBATemperature, fc.temperature);
     appendAttributeLevel(block);
@@ -287,11 +287,11 @@ static RM_STATUS appendFirmwareVersionsAndAdapterState(AttributeWriter& block, c
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     static constexpr RecordField<HBA_ADAPTERATTRIBUTES> MAKER_AND_DRIVER[] = {
-        {NodeWWN, appendMember<&HBA_ADAPTERATTRIBUTES::NodeWWN>},
-        {Manufacturer, appendMember<&HBA_ADAPTERATTRIBUTES::Manufacturer>},
-        {NodeSymbolicName, appendMember<&HBA_ADAPTERATTRIBUTES::NodeSymbolicName>},
-        {DriverVersion, appendMember<&HBA_ADAPTERATTRIBUTES::DriverVersion>},
-        {DriverName, appendMember<&HBA_ADAPTERATTRIBUTES::DriverName>},
+        {NodeWWN, appendMemberAsAttribute<&HBA_ADAPTERATTRIBUTES::NodeWWN>},
+        {Manufacturer, appendMemberAsAttribute<&HBA_ADAPTERATTRIBUTES::Manufacturer>},
+        {NodeSymbolicName, appendMemberAsAttribute<&HBA_ADAPTERATTRIBUTES::NodeSymbolicName>},
+        {DriverVersion, appendMemberAsAttribute<&HBA_ADAPTERATTRIBUTES::DriverVersion>},
+        {DriverName, appendMemberAsAttribute<&HBA_ADAPTERATTRIBUTES::DriverName>},
     };
     // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;

@@ -68,27 +68,28 @@ static void appendSupportedAndForcedSpeed(AttributeWriter& block, const HBA_NAME
 // groups. So there is a table for each group.
 using Port = HBA_PORTATTRIBUTES;
 static constexpr RecordField<Port> NAMES[] = {
-    {PortNodeWWN, appendMember<&Port::NodeWWN>},
-    {PortWWN, appendMember<&Port::PortWWN>},
-    {PortFabricName, appendMember<&Port::FabricName>},
-    {PortSupportedFc4Types, appendMember<&Port::PortSupportedFc4Types>},
-    {PortActiveFc4Types, appendMember<&Port::PortActiveFc4Types>},
-    {PortSymbolicName, appendMember<&Port::PortSymbolicName>},
-    {OSDeviceName, appendMember<&Port::OSDeviceName>},
+    {PortNodeWWN, appendMemberAsAttribute<&Port::NodeWWN>},
+    {PortWWN, appendMemberAsAttribute<&Port::PortWWN>},
+    {PortFabricName, appendMemberAsAttribute<&Port::FabricName>},
+    {PortSupportedFc4Types, appendMemberAsAttribute<&Port::PortSupportedFc4Types>},
+    {PortActiveFc4Types, appendMemberAsAttribute<&Port::PortActiveFc4Types>},
+    {PortSymbolicName, appendMemberAsAttribute<&Port::PortSymbolicName>},
+    {OSDeviceName, appendMemberAsAttribute<&Port::OSDeviceName>},
 };
 static constexpr RecordField<Port> ADDRESS[] = {
-    {PortFcId, appendMember<&Port::PortFcId>},
-    {PortType, appendMember<&Port::PortType>},
-    {PortSupportedClassofService, appendMember<&Port::PortSupportedClassofService>},
+    {PortFcId, appendMemberAsAttribute<&Port::PortFcId>},
+    {PortType, appendMemberAsAttribute<&Port::PortType>},
+    {PortSupportedClassofService, appendMemberAsAttribute<&Port::PortSupportedClassofService>},
 };
 static constexpr RecordField<Port> SIZES[] = {
-    {PortMaxFrameSize, appendMember<&Port::PortMaxFrameSize>},
-    {NumberofDiscoveredPorts, appendMember<&Port::NumberofDiscoveredPorts>},
+    {PortMaxFrameSize, appendMemberAsAttribute<&Port::PortMaxFrameSize>},
+    {NumberofDiscoveredPorts, appendMemberAsAttribute<&Port::NumberofDiscoveredPorts>},
 };
 static constexpr RecordField<Port> LINK[] = {
-    {PhysicalPortState, appendMember<&Port::PortState>},  // only converged adapters have a separate physical state
-    {PortState, appendMember<&Port::PortState>},
-    {PortSpeed, appendMember<&Port::PortSpeed>},
+    {PhysicalPortState,
+     appendMemberAsAttribute<&Port::PortState>},  // only converged adapters have a separate physical state
+    {PortState, appendMemberAsAttribute<&Port::PortState>},
+    {PortSpeed, appendMemberAsAttribute<&Port::PortSpeed>},
 };
 
 static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, PortKind kind)

@@ -23,36 +23,36 @@ enum AdapterTag : uint16_t {
 // member of the record that contains its value.
 using Adapter = HBA_ADAPTERATTRIBUTES;
 static constexpr RecordField<Adapter> ADAPTER[] = {
-    {1, appendMember<&Adapter::NodeWWN>},
-    {2, appendMember<&Adapter::Manufacturer>},
-    {3, appendMember<&Adapter::SerialNumber>},
-    {4, appendMember<&Adapter::Model>},
-    {5, appendMember<&Adapter::ModelDescription>},
-    {0x1002, appendMember<&Adapter::NodeSymbolicName>},
-    {6, appendMember<&Adapter::HardwareVersion>},
-    {0x100C, appendMember<&Adapter::DriverVersion>},
-    {8, appendMember<&Adapter::OptionROMVersion>},
-    {9, appendMember<&Adapter::FirmwareVersion>},
-    {7, appendMember<&Adapter::DriverName>},
-    {0x1003, appendMember<&Adapter::VendorSpecificID>},
-    {0x1004, appendMember<&Adapter::NumberOfPorts>},
+    {1, appendMemberAsAttribute<&Adapter::NodeWWN>},
+    {2, appendMemberAsAttribute<&Adapter::Manufacturer>},
+    {3, appendMemberAsAttribute<&Adapter::SerialNumber>},
+    {4, appendMemberAsAttribute<&Adapter::Model>},
+    {5, appendMemberAsAttribute<&Adapter::ModelDescription>},
+    {0x1002, appendMemberAsAttribute<&Adapter::NodeSymbolicName>},
+    {6, appendMemberAsAttribute<&Adapter::HardwareVersion>},
+    {0x100C, appendMemberAsAttribute<&Adapter::DriverVersion>},
+    {8, appendMemberAsAttribute<&Adapter::OptionROMVersion>},
+    {9, appendMemberAsAttribute<&Adapter::FirmwareVersion>},
+    {7, appendMemberAsAttribute<&Adapter::DriverName>},
+    {0x1003, appendMemberAsAttribute<&Adapter::VendorSpecificID>},
+    {0x1004, appendMemberAsAttribute<&Adapter::NumberOfPorts>},
 };
 
 using Firmware = AddlHbaAttributes;
 static constexpr RecordField<Firmware> FIRMWARE[] = {
-    {0x1007, appendMember<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
-    {0x1008, appendMember<&Firmware::sli1Revision>, &Firmware::hasRevisions},
-    {0x1009, appendMember<&Firmware::sli2Revision>, &Firmware::hasRevisions},
+    {0x1007, appendMemberAsAttribute<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
+    {0x1008, appendMemberAsAttribute<&Firmware::sli1Revision>, &Firmware::hasRevisions},
+    {0x1009, appendMemberAsAttribute<&Firmware::sli2Revision>, &Firmware::hasRevisions},
     // Version 2 of the block has no tag of its own for this attribute, and uses the tag of version 1.
-    {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},
-    {0x100A, appendMember<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
-    {0x1005, appendMember<&Firmware::deviceId>},
-    {0x100B, appendMember<&Firmware::bootBiosState>, &Firmware::hasBootBios},
-    {0x100D, appendMember<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
+    {Sli3FwName, appendMemberAsAttribute<&Firmware::sli3Revision>, &Firmware::hasRevisions},
+    {0x100A, appendMemberAsAttribute<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
+    {0x1005, appendMemberAsAttribute<&Firmware::deviceId>},
+    {0x100B, appendMemberAsAttribute<&Firmware::bootBiosState>, &Firmware::hasBootBios},
+    {0x100D, appendMemberAsAttribute<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
 };
 static constexpr RecordField<Firmware> REVISIONS[] = {
-    {0x1012, appendMember<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
-    {0x1013, appendMember<&Firmware::kernelRevision>, &Firmware::hasRevisions},
+    {0x1012, appendMemberAsAttribute<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
+    {0x1013, appendMemberAsAttribute<&Firmware::kernelRevision>, &Firmware::hasRevisions},
 };
 
 static void appendVpdModelAndProgramTypes(AttributeWriter& block, int board)
@@ -112,21 +112,21 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
 
 using Port = HBA_PORTATTRIBUTES;
 static constexpr RecordField<Port> PORT[] = {
-    {0x1001, appendMember<&Port::NodeWWN>},
-    {0x1002, appendMember<&Port::PortWWN>},
-    {0x100A, appendMember<&Port::FabricName>},
-    {1, appendMember<&Port::PortSupportedFc4Types>},
-    {0x1008, appendMember<&Port::PortActiveFc4Types>},
-    {0x1003, appendMember<&Port::PortSymbolicName>},
-    {5, appendMember<&Port::OSDeviceName>},
-    {0x1004, appendMember<&Port::PortFcId>},
-    {0x1005, appendMember<&Port::PortType>},
-    {0x1006, appendMember<&Port::PortState>},
-    {0x1007, appendMember<&Port::PortSupportedClassofService>},
-    {2, appendMember<&Port::PortSupportedSpeed>},
-    {3, appendMember<&Port::PortSpeed>},
-    {4, appendMember<&Port::PortMaxFrameSize>},
-    {0x1009, appendMember<&Port::NumberofDiscoveredPorts>},
+    {0x1001, appendMemberAsAttribute<&Port::NodeWWN>},
+    {0x1002, appendMemberAsAttribute<&Port::PortWWN>},
+    {0x100A, appendMemberAsAttribute<&Port::FabricName>},
+    {1, appendMemberAsAttribute<&Port::PortSupportedFc4Types>},
+    {0x1008, appendMemberAsAttribute<&Port::PortActiveFc4Types>},
+    {0x1003, appendMemberAsAttribute<&Port::PortSymbolicName>},
+    {5, appendMemberAsAttribute<&Port::OSDeviceName>},
+    {0x1004, appendMemberAsAttribute<&Port::PortFcId>},
+    {0x1005, appendMemberAsAttribute<&Port::PortType>},
+    {0x1006, appendMemberAsAttribute<&Port::PortState>},
+    {0x1007, appendMemberAsAttribute<&Port::PortSupportedClassofService>},
+    {2, appendMemberAsAttribute<&Port::PortSupportedSpeed>},
+    {3, appendMemberAsAttribute<&Port::PortSpeed>},
+    {4, appendMemberAsAttribute<&Port::PortMaxFrameSize>},
+    {0x1009, appendMemberAsAttribute<&Port::NumberofDiscoveredPorts>},
 };
 
 static RM_STATUS readPortAttributes(const HBA_NAME& port, const char* caller, Port& attributes)

@@ -120,7 +120,7 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool needsPortSta
     return RM_STATUS_OK;
 }
 
-uint32_t getFamilyCode(const FcPort& fc, PortKind kind)
+uint32_t getAdapterFamilyCode(const FcPort& fc, PortKind kind)
 {
     // For an FCoE function, the PCI device id is also the code of the family. Do not use fc.family for such a function:
     // it is 0 for some device ids.

@@ -61,7 +61,7 @@ void appendExtendedAttributeSupport(AttributeWriter& block, const HBA_NAME& port
 // ---- Values that are members of a record
 //
 //     constexpr RecordField<HBA_PORTATTRIBUTES> NAMES[] = {
-//         {PortNodeWWN, appendMember<&HBA_PORTATTRIBUTES::NodeWWN>},
+//         {PortNodeWWN, appendMemberAsAttribute<&HBA_PORTATTRIBUTES::NodeWWN>},
 //         ...
 //     appendRecordFields(block, attributes, NAMES);
 
@@ -97,7 +97,7 @@ inline void appendValue(AttributeWriter& block, uint16_t tag, uint32_t number)
 }
 
 template <auto MEMBER, typename Record>
-void appendMember(AttributeWriter& block, uint16_t tag, const Record& record)
+void appendMemberAsAttribute(AttributeWriter& block, uint16_t tag, const Record& record)
 {
     appendValue(block, tag, record.*MEMBER);
 }
@@ -129,7 +129,7 @@ struct FcPort {
 // Returns RM_STATUS_ERROR_NOT_FOUND if the port is unknown, RM_STATUS_ERROR_HBA_BUSY if it is in use, or a status of
 // the HBA API.
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool needsPortState, FcPort& fc);
-uint32_t getFamilyCode(const FcPort& fc, PortKind kind);
+uint32_t getAdapterFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);
 
 // Appends the serial number, the model and the description of a Fibre Channel port, and returns RM_STATUS_OK. If the

@@ -18,7 +18,7 @@ static std::once_flag DiagInitFlag;
 
 // Returns whether `runningTests` has an element for this board. Functions of converged adapters have higher board
 // numbers. Their tests are not marked, and are never refused because of a mark.
-static bool supportsMarks(int board)
+static bool canMarkRunningTests(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
@@ -55,7 +55,7 @@ static bool tryLockForDPortTest(int board)
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    if (!supportsMarks(board))
+    if (!canMarkRunningTests(board))
         return true;  // without marks, the test may always run
     const uint32_t mark = 1u << kind;
     const uint32_t previousMarks = runningTests[board].fetch_or(mark);
@@ -71,7 +71,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
 // Removes the mark that a test of this kind is running.
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (!supportsMarks(board))
+    if (!canMarkRunningTests(board))
         return;
     if (kind == RM_DIAG_TEST_DPORT)
         getDPortTestLock(board).reset();
@@ -86,7 +86,7 @@ void clearRunningTestMarks()
 // Returns whether a test of this kind is running on the board.
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
-    return supportsMarks(board) && runningTests[board] & 1u << kind;
+    return canMarkRunningTests(board) && runningTests[board] & 1u << kind;
 }
 
 // ---- Helpers for running a test

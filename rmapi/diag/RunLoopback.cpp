@@ -14,7 +14,7 @@
 // Failures of KDL_ConfigLoopback() after which a second call may succeed
 enum { CONFIG_FAILED = 1, CONFIG_TIMED_OUT = 2 };
 
-static bool maySecondConfigSucceed(int result)
+static bool canRetryConfigAfter(int result)
 {
     return result == CONFIG_FAILED || result == CONFIG_TIMED_OUT;
 }
@@ -40,7 +40,7 @@ static RM_DiagStatus convertResetResultToDiagStatus(int result)
 // RM_STATUS_ERROR_INVALID_ARG after an unknown failure.
 static RM_STATUS logConfigFailureAndConvertToRmStatus(int result, int mode)
 {
-    if (maySecondConfigSucceed(result)) {
+    if (canRetryConfigAfter(result)) {
         trace(TRACE_ADAPTER,
               "[Diag_RunLoopbackTest] KDL_ConfigLoopback failed (Status = %d, TestType = %d). Retrying...\n", result,
               mode);
@@ -111,7 +111,7 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     if (result == KDL_OK)
         return RM_STATUS_OK;
     const RM_STATUS status = logConfigFailureAndConvertToRmStatus(result, getLoopbackMode(internal));
-    if (maySecondConfigSucceed(result) && !loopback.isTrunked())
+    if (canRetryConfigAfter(result) && !loopback.isTrunked())
         return RM_STATUS(RetryConfigLoopback(board, internal, &results, loopback));
     setStatusIfFirstFailure(results, convertConfigFailureToDiagStatus(result));
     return status;

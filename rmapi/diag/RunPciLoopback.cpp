@@ -15,7 +15,7 @@ using DataBuffer = std::array<uint8_t, 1024>;
 
 // Stores the length of a buffer (one word) and its address (two words) in the mailbox. `word` is the number of the
 // first of these words.
-static void writeBufferDescription(SliMailbox& mailbox, size_t word, DataBuffer& buffer)
+static void writeBufferSizeAndAddress(SliMailbox& mailbox, size_t word, DataBuffer& buffer)
 {
     const uint64_t address = reinterpret_cast<uintptr_t>(buffer.data());
     mailbox.setWord(word, uint32_t(buffer.size()));
@@ -56,8 +56,8 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
     const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
     runTestCycles(limits, *results, [&](uint32_t index) {
         Sli4Mailbox mailbox{};
-        writeBufferDescription(mailbox, TRANSMIT_BUFFER_WORD, sent);
-        writeBufferDescription(mailbox, RECEIVE_BUFFER_WORD, received);
+        writeBufferSizeAndAddress(mailbox, TRANSMIT_BUFFER_WORD, sent);
+        writeBufferSizeAndAddress(mailbox, RECEIVE_BUFFER_WORD, received);
         const int result = sendCommandWithRetries(board, transfer, mailbox);
         if (result == KDL_OVERHEATED) {
             trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest] Board is overheat during test. Returning...\n");

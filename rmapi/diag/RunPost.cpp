@@ -83,7 +83,7 @@ RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
         return RM_STATUS_ERROR_TEST_RUNNING;
     // An adapter with half-written firmware would not start again, so the test must not restart it. The status is the
     // same as after a reset that has failed.
-    if (!allowRestartUnlessFirmwareIsHalfWritten(board)) {
+    if (!canRestartOrLogReason(board)) {
         setStatusIfFirstFailure(*results, RM_DIAG_STATUS_ERROR);
         return RM_STATUS_ERROR_LIBKDL;
     }

@@ -207,7 +207,7 @@ static std::set<Candidate> listAdaptersWithSlowOnesLast()
 
 // If a program loads the HBA API library again, the HBA API returns no adapters until GetNumberOfHbaAdapters() has been
 // called. This function calls it if the adapter is missing, and returns true in this case.
-static bool countAdaptersIfMissing(int hbaIndex)
+static bool countAdaptersIfAdapterIsMissing(int hbaIndex)
 {
     char name[256];
     if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK)
@@ -225,7 +225,7 @@ int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply,
     bool areAdaptersCounted = false;
     for (const auto& [isSlow, hbaIndex, board] : listAdaptersWithSlowOnesLast()) {
         if (!areAdaptersCounted)
-            areAdaptersCounted = countAdaptersIfMissing(hbaIndex);
+            areAdaptersCounted = countAdaptersIfAdapterIsMissing(hbaIndex);
         const Clock::time_point begin = Clock::now();
         if (sendThroughAdapter(OpenHbaAdapter(__func__, hbaIndex), request, size, reply, replySize))
             return RM_STATUS_OK;

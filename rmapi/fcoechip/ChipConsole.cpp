@@ -233,37 +233,37 @@ RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board
 }
 
 // Calls FUNCTION, which is one of the functions CRM_ZozoviTest…(). These functions have different numbers of
-// parameters, but the table TESTS needs functions of the same type. So it contains runChipTestFunction<FUNCTION>.
+// parameters, but the table TESTS needs functions of the same type. So it contains runChipTest<FUNCTION>.
 template <auto FUNCTION>
-RM_STATUS runChipTestFunction(int board, const Parameters& parameters)
+RM_STATUS runChipTest(int board, const Parameters& parameters)
 {
     return callWithParameters(FUNCTION, board, parameters);
 }
 
 // clang-format off
 constexpr Test TESTS[] = {
-    {1,  runChipTestFunction<CRM_ZozoviTest_ResetOp>},
-    {2,  runChipTestFunction<CRM_ZozoviTestResetGold>},
-    {3,  runChipTestFunction<CRM_ZozoviTest_SetMaintMode>},
-    {4,  runChipTestFunction<CRM_ZozoviTest_SetNormMode>},
-    {5,  runChipTestFunction<CRM_ZozoviTest_ReadMem>},
-    {6,  runChipTestFunction<CRM_ZozoviTest_WriteMem>},
-    {7,  runChipTestFunction<CRM_ZozoviTest_SetFruData>},
-    {8,  runChipTestFunction<CRM_ZozoviTest_Loopback>},
-    {9,  runChipTestFunction<CRM_ZozoviTest_Diag>},
-    {10, runChipTestFunction<CRM_ZozoviTest_Panic>},
-    {21, runChipTestFunction<CRM_ZozoviTest_GetAsicStats>},
-    {22, runChipTestFunction<CRM_ZozoviTest_GetConfig>},
-    {23, runChipTestFunction<CRM_ZozoviTest_GetDiagLog>},
-    {24, runChipTestFunction<CRM_ZozoviTest_GetFruData>},
-    {25, runChipTestFunction<CRM_ZozoviTest_GetInit>},
-    {26, runChipTestFunction<CRM_ZozoviTest_GetLbMode>},
-    {27, runChipTestFunction<CRM_ZozoviTest_GetLifStats>},
-    {28, runChipTestFunction<CRM_ZozoviTest_GetLogConfig>},
-    {29, runChipTestFunction<CRM_ZozoviTest_GetLogData>},
-    {30, runChipTestFunction<CRM_ZozoviTest_GetPanicLog>},
-    {31, runChipTestFunction<CRM_ZozoviTest_GetPortStats>},
-    {32, runChipTestFunction<CRM_ZozoviTest_GetSfpData>},
+    {1,  runChipTest<CRM_ZozoviTest_ResetOp>},
+    {2,  runChipTest<CRM_ZozoviTestResetGold>},
+    {3,  runChipTest<CRM_ZozoviTest_SetMaintMode>},
+    {4,  runChipTest<CRM_ZozoviTest_SetNormMode>},
+    {5,  runChipTest<CRM_ZozoviTest_ReadMem>},
+    {6,  runChipTest<CRM_ZozoviTest_WriteMem>},
+    {7,  runChipTest<CRM_ZozoviTest_SetFruData>},
+    {8,  runChipTest<CRM_ZozoviTest_Loopback>},
+    {9,  runChipTest<CRM_ZozoviTest_Diag>},
+    {10, runChipTest<CRM_ZozoviTest_Panic>},
+    {21, runChipTest<CRM_ZozoviTest_GetAsicStats>},
+    {22, runChipTest<CRM_ZozoviTest_GetConfig>},
+    {23, runChipTest<CRM_ZozoviTest_GetDiagLog>},
+    {24, runChipTest<CRM_ZozoviTest_GetFruData>},
+    {25, runChipTest<CRM_ZozoviTest_GetInit>},
+    {26, runChipTest<CRM_ZozoviTest_GetLbMode>},
+    {27, runChipTest<CRM_ZozoviTest_GetLifStats>},
+    {28, runChipTest<CRM_ZozoviTest_GetLogConfig>},
+    {29, runChipTest<CRM_ZozoviTest_GetLogData>},
+    {30, runChipTest<CRM_ZozoviTest_GetPanicLog>},
+    {31, runChipTest<CRM_ZozoviTest_GetPortStats>},
+    {32, runChipTest<CRM_ZozoviTest_GetSfpData>},
 };
 // clang-format on
 

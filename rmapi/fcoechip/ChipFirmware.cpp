@@ -191,7 +191,8 @@ static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
 }
 
 // Writes the firmware once, and then restarts the chip.
-static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
+static RM_STATUS writeFirmwareAndRestartChip(int board, const std::vector<uint32_t>& command,
+                                             ChipMaintenance& maintenance)
 {
     // With this debug option, writeFirmware() has started the golden image, which needs no maintenance mode.
     if (!(Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN))
@@ -209,15 +210,15 @@ static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& comma
 // more.
 static RM_STATUS writeFirmware(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
-    // With this debug option, start the golden image already before the first attempt. Then writeFirmwareOnce() does
-    // not put the chip into maintenance mode.
+    // With this debug option, start the golden image already before the first attempt. Then
+    // writeFirmwareAndRestartChip() does not put the chip into maintenance mode.
     if (Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN)
         if (const RM_STATUS failed = CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE))
             return failed;
-    if (writeFirmwareOnce(board, command, maintenance) == RM_STATUS_OK)
+    if (writeFirmwareAndRestartChip(board, command, maintenance) == RM_STATUS_OK)
         return RM_STATUS_OK;
     const RM_STATUS failed = CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE);
-    return failed ? failed : writeFirmwareOnce(board, command, maintenance);
+    return failed ? failed : writeFirmwareAndRestartChip(board, command, maintenance);
 }
 
 RM_STATUS CRM_ZozoviDownload(int board, const char* path, uint32_t)

@@ -9,8 +9,8 @@
 
 constexpr uint32_t WORD_SIZE = sizeof(uint32_t);
 
-static void printCommand(int board, const uint32_t* command, uint32_t length, const void* response,
-                         const uint32_t* responseLength)
+static void printCallArgumentsAndCommand(int board, const uint32_t* command, uint32_t length, const void* response,
+                                         const uint32_t* responseLength)
 {
     constexpr uint32_t MAX_COMPLETE_SIZE = 128, PRINTED_WORDS = 8;
     rm_printf("\n\nCalling KDL_SendZozoviCommand:");
@@ -49,7 +49,7 @@ RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length
 {
     const uint32_t bufferSize = *responseLength;
     if (isTracing(TRACE_FCOE_CHIP))
-        printCommand(board, command, length, response, responseLength);
+        printCallArgumentsAndCommand(board, command, length, response, responseLength);
     const int result = KDL_SendZozoviCommand(board, command, length, response, responseLength);
     if (result == KDL_OK && isTracing(TRACE_FCOE_CHIP))
         printResponse(response, std::min(bufferSize, *responseLength));

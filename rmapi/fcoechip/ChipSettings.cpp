@@ -9,7 +9,7 @@
 
 // ---- Reading
 
-static RM_STATUS readConfigurationOfChipChannel(int board, ZozoviParams& params)
+static RM_STATUS readChipConfigurationOfPort(int board, ZozoviParams& params)
 {
     ZozoviConfig config;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetConfig(board, &config))
@@ -63,7 +63,7 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
     if (!params)
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto read = [&] {
-        const RM_STATUS failed = readConfigurationOfChipChannel(board, *params);
+        const RM_STATUS failed = readChipConfigurationOfPort(board, *params);
         return failed ? failed : readFirmwareVersionAndChipStatus(board, *params);
     };
     // The settings can only be read in a ChipSession, which puts the chip into maintenance mode if necessary. If

@@ -18,7 +18,7 @@ static constexpr uint32_t* NO_VERSION_FIELD = nullptr;
 // Calls commands() in a chip session, if the chip has firmware of the second generation. Writes the version field even
 // if the firmware is too old.
 template <typename Commands>
-static RM_STATUS runInSessionIfSecondGeneration(int board, uint32_t* versionField, Commands commands)
+static RM_STATUS runInChipSessionIfSecondGeneration(int board, uint32_t* versionField, Commands commands)
 {
     constexpr uint32_t RECORD_VERSION = 1;
     // This checks the adapter. The version of the chip's firmware can only be read in a chip session, see below.
@@ -33,12 +33,12 @@ static RM_STATUS runInSessionIfSecondGeneration(int board, uint32_t* versionFiel
     });
 }
 
-// Like runInSessionIfSecondGeneration(), but calls commands(channel). `channel` is the channel of the chip that belongs
-// to the port.
+// Like runInChipSessionIfSecondGeneration(), but calls commands(channel). `channel` is the channel of the chip that
+// belongs to the port.
 template <typename Commands>
-static RM_STATUS runInSessionWithChannelOfPort(int board, uint32_t* versionField, Commands commands)
+static RM_STATUS runInChipSessionWithChannelOfPort(int board, uint32_t* versionField, Commands commands)
 {
-    return runInSessionIfSecondGeneration(board, versionField, [&] {
+    return runInChipSessionIfSecondGeneration(board, versionField, [&] {
         uint32_t channel = 0;
         const RM_STATUS failed = readChipChannel(board, channel);
         return failed ? failed : commands(channel);
@@ -50,7 +50,7 @@ static RM_STATUS runInSessionWithChannelOfPort(int board, uint32_t* versionField
 // Reads two additional settings of the chip: the PFC flag and the DCBX mode.
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return runInSessionIfSecondGeneration(board, /* output */ &params->version, [&]() -> RM_STATUS {
+    return runInChipSessionIfSecondGeneration(board, /* output */ &params->version, [&]() -> RM_STATUS {
         // The response has 8 bytes, but the chip only accepts a buffer size of 12 bytes. So `mode` has a second
         // element, in case the chip really writes 12 bytes.
         constexpr uint32_t ACCEPTED_BUFFER_SIZE = 12;
@@ -69,8 +69,8 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 // Enables (1) or disables (0) priority flow control (PFC).
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runInSessionIfSecondGeneration(board, NO_VERSION_FIELD,
-                                          [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
+    return runInChipSessionIfSecondGeneration(board, NO_VERSION_FIELD,
+                                              [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
@@ -78,7 +78,7 @@ RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 // Reads the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return runInSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
+    return runInChipSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
@@ -114,7 +114,7 @@ static bool arePriorityGroupsValid(const EtsPgSetting& groups)
 // Changes the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return runInSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
+    return runInChipSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
         if (!arePriorityGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         // The record of the caller has the same format as the arguments of the command.
@@ -129,7 +129,7 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 // the record contain the settings with and without FIP.
 RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runInSessionWithChannelOfPort(board, /* output */ &params->version, [&](uint32_t channel) -> RM_STATUS {
+    return runInChipSessionWithChannelOfPort(board, /* output */ &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
             uint8_t values[28];  // an RM_ChipFipOn, or an RM_ChipFipOff if `mode` is 0
@@ -165,7 +165,7 @@ static RM_ChipFipOn copyFipSettingsWithDefaults(RM_ChipFipOn settings)
 // of the record contain the settings with and without FIP.
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runInSessionWithChannelOfPort(board, /* output */ &params->version, [&](uint32_t channel) {
+    return runInChipSessionWithChannelOfPort(board, /* output */ &params->version, [&](uint32_t channel) {
         uint32_t arguments[SET_FIP.argumentCount()] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);
@@ -221,6 +221,6 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
 // Lists the FCoE forwarders (FCFs) that the port has found.
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return runInSessionWithChannelOfPort(board, NO_VERSION_FIELD,
-                                         [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+    return runInChipSessionWithChannelOfPort(board, NO_VERSION_FIELD,
+                                             [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }

@@ -55,7 +55,7 @@ public:
     {
     }
 
-    RM_STATUS checkPortAndReadFirmwareVersions();
+    RM_STATUS checkDownloadSupportAndReadVersions();
     RM_STATUS waitForPortAndDownload();
     void writeSystemLog(RM_STATUS status) const;
 
@@ -78,7 +78,7 @@ private:
     std::optional<UncutWork> m_exitDelay;
 };
 
-RM_STATUS PortDownload::checkPortAndReadFirmwareVersions()
+RM_STATUS PortDownload::checkDownloadSupportAndReadVersions()
 {
     if (m_isConverged) {
         m_oldVersions = readFirmwareVersionsOfPciFunction(m_port, OperationalName, BootCodeVersion);
@@ -130,8 +130,9 @@ RM_STATUS PortDownload::waitForPortAndDownload()
 {
     constexpr int ATTEMPTS = 90;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
-    // UncutWork::canBegin() returns false if the process or the library is ending. Then the download must not begin.
-    for (int attempt = 0; attempt < ATTEMPTS && UncutWork::canBegin(); ++attempt) {
+    // UncutWork::isNewWorkAllowed() returns false if the process or the library is ending. Then the download must not
+    // begin.
+    for (int attempt = 0; attempt < ATTEMPTS && UncutWork::isNewWorkAllowed(); ++attempt) {
         if (downloadIfPortIsFree(status))
             break;
         trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: ERROR: could not acquire semaphore: handle=%x, retryCount=%d",
@@ -208,17 +209,17 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
     }
     // An exit of the process must not interrupt a download (see UncutWork.h). So if the process or the library is
     // already ending, no download begins, as if the port were in use.
-    if (!UncutWork::canBegin())
+    if (!UncutWork::isNewWorkAllowed())
         return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
-    if (const RM_STATUS failed = download.checkPortAndReadFirmwareVersions())
+    if (const RM_STATUS failed = download.checkDownloadSupportAndReadVersions())
         return failed;
     const RM_STATUS status = download.waitForPortAndDownload();
     download.writeSystemLog(status);
     return status;
 }
 
-// A placeholder: checks nothing, and has no callers. verifyFirmware() (Verification.h) checks firmware files.
+// A placeholder: checks nothing, and has no callers. verifyFirmwareFile() (Verification.h) checks firmware files.
 RM_STATUS RMDL_VerifyFirmware()
 {
     return RM_STATUS_OK;

@@ -17,7 +17,7 @@ struct RMDL_DownloadRequest {
 // Like RMDL_DownloadFirmware(), for a caller that already holds the semaphores. Writes nothing to the system log.
 // Returns RM_STATUS_ERROR_BUFFER_ALLOC if request is null.
 RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request);
-// Not used: does nothing and returns RM_STATUS_OK. verifyFirmware() (Verification.h) checks firmware files.
+// Not used: does nothing and returns RM_STATUS_OK. verifyFirmwareFile() (Verification.h) checks firmware files.
 RM_STATUS RMDL_VerifyFirmware();
 
 struct RMDL_ResetRequest {

@@ -241,7 +241,7 @@ bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
     return isActive;
 }
 
-RM_STATUS convertDownloadFailure(uint32_t result)
+RM_STATUS convertDownloadFailureToRmStatus(uint32_t result)
 {
     // If a mailbox command has failed, the lowest byte of the result is a MailboxStatus. The codes of Images.h do not
     // end in one of these bytes.
@@ -296,11 +296,11 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 
     const auto [resetKind, result] = decideResetAndDownloadResult(board, kind, downloadResult);
     if (resetKind == NO_RESET)
-        return isInternalResultCode(result) ? convertDownloadFailure(result) : result;
+        return isInternalResultCode(result) ? convertDownloadFailureToRmStatus(result) : result;
     const bool hasFailed = result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT;
     if (hasFailed) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
-        return convertDownloadFailure(result);
+        return convertDownloadFailureToRmStatus(result);
     }
     const bool wasReset = resetAdapter(board, resetKind);
     if (wasReset)

@@ -79,7 +79,7 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 
 // Checks that the adapter accepts a program with this id. The list in the product data of the adapter decides. If this
 // list does not decide (see ListResult), the table in ImageFamilies.cpp decides.
-static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
+static uint32_t checkAdapterAcceptsProgramId(const FirmwareRules& rules, const ProgramId& id)
 {
     const ListResult listResult = checkProgramByVpdList(rules.vpdList.c_str(), id, rules.oemFlag);
     if (listResult.isRefused) {
@@ -104,7 +104,7 @@ uint32_t checkAdapterAcceptsProgram(const FirmwareRules& rules, FILE* file, uint
 {
     if (rules.family == FAMILY_WITHOUT_PROGRAMS)
         return IMAGE_INCOMPATIBLE;
-    if (const uint32_t refused = checkProgramId(rules, header.id))
+    if (const uint32_t refused = checkAdapterAcceptsProgramId(rules, header.id))
         return refused;
     // Boot code contains the PCI device id of its adapter. A download only checks this id for FAMILY_QUENOR.
     if (rules.family != FAMILY_QUENOR || header.id.type() != PROGRAM_BOOT_BIOS)
@@ -167,7 +167,7 @@ static uint32_t sendProgramData(int board, FILE* file, uint32_t size, bool asWor
 
 // Treats WAKEUP_NO_SLOT as a success: the adapter needs no entry in the wake-up record for programs of this type, such
 // as test programs.
-static uint32_t ignoreMissingRecordEntry(uint32_t result)
+static uint32_t ignoreMissingWakeupRecordEntry(uint32_t result)
 {
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
@@ -175,7 +175,7 @@ static uint32_t ignoreMissingRecordEntry(uint32_t result)
 // Enters a program in the wake-up record of the adapter, which from now on starts with this program.
 static uint32_t enterProgramInAdapterRecord(int board, const ProgramId& id)
 {
-    const uint32_t failed = ignoreMissingRecordEntry(UpdateWakeupParms(board, &id));
+    const uint32_t failed = ignoreMissingWakeupRecordEntry(UpdateWakeupParms(board, &id));
     // The program is complete. So its part of the firmware no longer counts as half-written (see HalfWritten.h).
     if (!failed)
         endPart(board, getFirmwarePartBit(id));
@@ -183,11 +183,11 @@ static uint32_t enterProgramInAdapterRecord(int board, const ProgramId& id)
 }
 
 // Enters a program in a copy of the wake-up record. The caller later sends this copy to the adapter.
-static uint32_t enterProgramInRecordCopy(int board, const ProgramId& id, bool isInFlash, WakeupRecord& record)
+static uint32_t enterProgramInWakeupRecordCopy(int board, const ProgramId& id, bool isInFlash, WakeupRecord& record)
 {
     // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM.
     if (isInFlash)
-        return ignoreMissingRecordEntry(UpdateTempWakeupParms(board, &id, &record));
+        return ignoreMissingWakeupRecordEntry(UpdateTempWakeupParms(board, &id, &record));
     setProgramInWakeupRecord(board, id, record);
     return 0;
 }
@@ -228,7 +228,7 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
     if (!temporary)
         return enterProgramInAdapterRecord(board, header.id);
     const bool isInFlash = writesProgram;
-    if (const uint32_t failed = enterProgramInRecordCopy(board, header.id, isInFlash, *wakeupRecord))
+    if (const uint32_t failed = enterProgramInWakeupRecordCopy(board, header.id, isInFlash, *wakeupRecord))
         return failed;
     if (programList)
         programList->push_back(header.id);

@@ -27,7 +27,7 @@ RM_STATUS buildFirmwareFilePath(const char* file, std::string& path)
 
 // Stores only the name of the file. The name comes from the new path, because GenerateRepositoryNameUNIX() replaces
 // blanks.
-RM_STATUS buildFileNameInRepository(const char* file, std::string& name)
+RM_STATUS convertPathToRepositoryFileName(const char* file, std::string& name)
 {
     std::string path;
     const RM_STATUS status = buildFirmwareFilePath(file, path);

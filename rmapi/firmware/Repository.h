@@ -12,7 +12,7 @@
 // Stores the path that the copy of a file has in the repository.
 RM_STATUS buildFirmwareFilePath(const char* file, std::string& path);
 // Like buildFirmwareFilePath(), but stores only the last part of the path: the name of the file.
-RM_STATUS buildFileNameInRepository(const char* file, std::string& name);
+RM_STATUS convertPathToRepositoryFileName(const char* file, std::string& name);
 // Converts a name from a caller or from a remote host into a path in the repository. Returns
 // RM_STATUS_ERROR_INVALID_ARG for a name with "..", which could lead out of the repository.
 //

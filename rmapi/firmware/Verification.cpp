@@ -86,7 +86,7 @@ private:
 
     GrpFileCheck findGrpFileCheck(bool isConverged);
     RM_STATUS readPortAttributes();
-    RM_STATUS readProgramList(const AttributeValues& attributes, int board, std::string& list) const;
+    RM_STATUS readAcceptedPrograms(const AttributeValues& attributes, int board, std::string& list) const;
     RM_STATUS checkOlderAdapterAcceptsFile(const AttributeValues& attributes, int board);
     RM_STATUS logIfFailed(RM_STATUS status, const char* additionalText = "") const;
 
@@ -151,7 +151,7 @@ RM_STATUS Verification::readPortAttributes()
 
 // Copies the adapter's list of accepted programs from the attributes. If they contain no list, reads the list of a
 // local port again, because the first read may have failed.
-RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int board, std::string& list) const
+RM_STATUS Verification::readAcceptedPrograms(const AttributeValues& attributes, int board, std::string& list) const
 {
     constexpr size_t LONGEST_LIST = 255;
     list = attributes.text(VpdV3Text).substr(0, LONGEST_LIST);
@@ -165,7 +165,7 @@ RM_STATUS Verification::checkOlderAdapterAcceptsFile(const AttributeValues& attr
     if (family == 0)
         return RM_STATUS_ERROR_HBA_BUSY;  // the caller can try again later
     std::string list;
-    if (const RM_STATUS failed = readProgramList(attributes, board, list))
+    if (const RM_STATUS failed = readAcceptedPrograms(attributes, board, list))
         return logIfFailed(failed);
 
     const uint8_t oemFlag = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
@@ -221,7 +221,7 @@ RM_STATUS Verification::run(int board)
 
 }  // namespace
 
-RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueries& queries)
+RM_STATUS verifyFirmwareFile(const HBA_NAME& port, const char* path, const PortQueries& queries)
 {
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;

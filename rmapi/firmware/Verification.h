@@ -5,10 +5,10 @@
 
 #include "RmAttributes.h"
 
-// The functions that read the properties of a port. The caller of verifyFirmware() provides them, because local and
+// The functions that read the properties of a port. The caller of verifyFirmwareFile() provides them, because local and
 // remote ports are read in different ways.
 struct PortQueries {
-    // The first check of verifyFirmware(), for ports of CIM hosts, or an empty function.
+    // The first check of verifyFirmwareFile(), for ports of CIM hosts, or an empty function.
     // RM_STATUS_ERROR_HW_NOT_SUPPORTED means that the port needs no check, and is no failure.
     std::function<RM_STATUS()> checkPortFirst;
     std::function<RM_STATUS(uint32_t tag, uint32_t* value)> readFeature;
@@ -20,4 +20,4 @@ struct PortQueries {
 
 // Checks whether the firmware file can be written to the adapter of the port. Returns the status codes of
 // RM_VerifyFirmwareA().
-RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueries& queries);
+RM_STATUS verifyFirmwareFile(const HBA_NAME& port, const char* path, const PortQueries& queries);

@@ -28,7 +28,7 @@ RM_STATUS LRM_InitLib()
         return RM_STATUS_ERROR;
     const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
     openLog();
-    const bool hasSemaphores = allowPortWorkAndOpenSemaphores(__func__);
+    const bool hasSemaphores = allowWorkAndCreatePortSemaphores(__func__);
     gTransactionId = 1;    // the same value as after RM_InitLib(); only requests to remote hosts use this id
     gLglobalUseCount = 1;  // also if adapters or semaphores are missing: programs can still use parts of the library
     return hasAdapters && hasSemaphores ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -50,7 +50,7 @@ RM_STATUS LRM_ExitLib()
     // thread may be waiting for a port, to write a dump. forbidNewUninterruptibleWork() ends this wait.
     UncutWork::forbidNewUninterruptibleWork();
     removeAllPortEventRegistrations();
-    endPortWorkAndCloseSemaphores();
+    endWorkAndClosePortSemaphores();
     RizResetBoardMap();
     return RM_STATUS_OK;
 }

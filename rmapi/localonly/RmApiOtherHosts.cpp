@@ -9,7 +9,7 @@
 // host.
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
-    return verifyFirmware(
+    return verifyFirmwareFile(
         port, path,
         {.readFeature = [&](auto... arguments) { return LRM_GetHBAFeature(port, arguments...); },
          .readAttributes = [&](auto... arguments) { return LRM_GetHBAAttributes(port, arguments...); },

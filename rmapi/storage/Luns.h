@@ -144,7 +144,7 @@ RM_STATUS copyScsiReplyToBuffer(ScsiData kind, const ReceivedScsiData& reply, co
                                 RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
 // Converts the buffer size of a public function, which is signed, to an unsigned size. A negative size becomes 0.
-inline uint32_t toUnsignedSize(int32_t size)
+inline uint32_t convertNegativeSizeToZero(int32_t size)
 {
     return size < 0 ? 0 : uint32_t(size);
 }

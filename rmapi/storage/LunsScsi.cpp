@@ -243,7 +243,7 @@ std::string formatHex(const void* bytes, size_t size)
     return hexText(bytes, size, " ") + ' ';
 }
 
-void logSense(const FcpResponse& response, size_t size)
+void logSenseData(const FcpResponse& response, size_t size)
 {
     constexpr size_t BYTES_PER_LINE = 8;
     std::string text;
@@ -305,7 +305,7 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
         const uint32_t size = std::min({senseLength, response.senseLength, uint32_t{sizeof response.sense}});
         memcpy(sense, response.sense, size);
         if (isTracing(TRACE_DETAIL))
-            logSense(response, size);
+            logSenseData(response, size);
         return RM_STATUS_ERROR_CHECK_CONDITION;
     }
     trace(TRACE_DETAIL, "GetExtScsiReadCapacity:  error status %d", response.status);

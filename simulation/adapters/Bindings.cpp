@@ -18,7 +18,7 @@ BindingState& getBindingList(const Port& port, BindingSet list)
     return port.record<BindingState>(list == BindingSet::Running ? "bindings" : "stored bindings");
 }
 
-void loadStoredBindings(Port& port, Change change)
+void activateStoredBindings(Port& port, Change change)
 {
     // The stored bindings take effect only when the driver is loaded.
     if (change != Change::Driver)
@@ -29,7 +29,7 @@ void loadStoredBindings(Port& port, Change change)
     }
     assignTargetNumbers(port);
 }
-const OnChange onChange(loadStoredBindings);
+const OnChange onChange(activateStoredBindings);
 
 bool isBindingForPort(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const uint8_t wwpn[8])
 {

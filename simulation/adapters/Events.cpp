@@ -36,7 +36,7 @@ void wakeEventReaders(EventRing& events)
 
 // Returns the registered listeners. The list is a static variable of this function, because listeners register
 // themselves while the libraries are being loaded. A global variable may not exist yet at that time.
-std::vector<ChangeListener>& changeListeners()
+std::vector<ChangeListener>& getChangeListeners()
 {
     static std::vector<ChangeListener> registered;
     return registered;
@@ -46,12 +46,12 @@ std::vector<ChangeListener>& changeListeners()
 
 OnChange::OnChange(ChangeListener listener)
 {
-    changeListeners().push_back(listener);
+    getChangeListeners().push_back(listener);
 }
 
 void notifyChange(Port& port, Change change, uint32_t value)
 {
-    for (ChangeListener listener : changeListeners())
+    for (ChangeListener listener : getChangeListeners())
         listener(port, change);
 
     const Store& store = *Store::get();

@@ -62,7 +62,7 @@ FaultState& getInjectedFaults(const Store& store)
     return store.record<FaultState>("faults");
 }
 
-CountState& getRecordOfAllCalls(const Store& store)
+CountState& getRecordedCalls(const Store& store)
 {
     return store.record<CountState>("calls");
 }
@@ -257,7 +257,7 @@ bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fa
     int faultNumber = 0;
     {
         std::lock_guard guard(*store);
-        recordCall(getRecordOfAllCalls(*store), board, call, command);
+        recordCall(getRecordedCalls(*store), board, call, command);
         faultNumber = findFaultAndCountCall(getInjectedFaults(*store), board, call, command, fault);
     }
     if (!faultNumber)
@@ -306,7 +306,7 @@ uint32_t callCount(int board, const char* call, int command)
     if (!store)
         return 0;
     std::lock_guard guard(*store);
-    const CountState& state = getRecordOfAllCalls(*store);
+    const CountState& state = getRecordedCalls(*store);
     uint32_t sum = 0;
     for (uint32_t i = 0; i < state.usedCounts; ++i) {
         const Count& entry = state.counts[i];
@@ -322,7 +322,7 @@ std::vector<CallOfProcess> listRecordedCallsWithProcesses()
     if (!store)
         return {};
     std::lock_guard guard(*store);
-    const CountState& state = getRecordOfAllCalls(*store);
+    const CountState& state = getRecordedCalls(*store);
     if (state.totalCalls > MAX_JOURNAL)
         abortWithError(
             "Too many calls were made to record their order. Call resetCallCounts() before the calls that you need.");
@@ -346,7 +346,7 @@ void resetCallCounts()
     if (!store)
         return;
     std::lock_guard guard(*store);
-    CountState& state = getRecordOfAllCalls(*store);
+    CountState& state = getRecordedCalls(*store);
     state.usedCounts = 0;
     state.totalCalls = 0;
     memset(state.hashTable, 0, sizeof state.hashTable);

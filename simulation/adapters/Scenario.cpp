@@ -68,7 +68,7 @@ std::string trim(const std::string& text)
 
 // Returns the absolute path of a file that is in the same folder as the scenario. With a relative path, processes in
 // other folders would not find the file.
-std::string getPathBesideScenario(const std::string& scenarioFile, const std::string& name)
+std::string getPathInScenarioFolder(const std::string& scenarioFile, const std::string& name)
 {
     return std::filesystem::absolute(scenarioFile).parent_path() / name;
 }
@@ -230,7 +230,7 @@ private:
     ScenarioPort createPort(uint64_t number, const std::vector<Entry>& entries);
     void storePortSettings(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
     void setDefaultAddressesAndNames(PortState& state, int portNumber);
-    void checkLastPortIsUnique(const Place& place) const;
+    void throwIfLastPortIsNotUnique(const Place& place) const;
     void assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, bool inReverseOrder = false);
 
     Scenario& m_scenario;
@@ -353,7 +353,7 @@ void Reader::readHostSection(const Section& section)
         else if (entry.key == "hba-order" || entry.key == "number")
             throwForInvalidValue(entry);
         else if (entry.key == "service-tree")
-            m_scenario.settings[0] += entry.key + "=" + getPathBesideScenario(entry.place.file, entry.value) + "\n";
+            m_scenario.settings[0] += entry.key + "=" + getPathInScenarioFolder(entry.place.file, entry.value) + "\n";
         else
             m_scenario.settings[0] += entry.key + "=" + entry.value + "\n";
     }
@@ -434,7 +434,7 @@ void Reader::createPorts()
         for (uint64_t i = 0; i < portCount; ++i) {
             m_scenario.ports.push_back(adapterPorts[i]);
             setDefaultAddressesAndNames(m_scenario.ports.back().state, static_cast<int>(i));
-            checkLastPortIsUnique(place);
+            throwIfLastPortIsNotUnique(place);
         }
         ++m_adapterCount;
     }
@@ -545,7 +545,7 @@ const char* findSharedValue(const PortState& a, const PortState& b)
 }
 
 // Throws an error if the last port has a name, an address or a number that another port already has.
-void Reader::checkLastPortIsUnique(const Place& place) const
+void Reader::throwIfLastPortIsNotUnique(const Place& place) const
 {
     const PortState& last = m_scenario.ports.back().state;
     for (size_t i = 0; i + 1 < m_scenario.ports.size(); ++i) {

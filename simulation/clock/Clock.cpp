@@ -91,7 +91,7 @@ static timespec toTimespec(int64_t nanoseconds)
     return {nanoseconds / SECOND, nanoseconds % SECOND};
 }
 
-static int64_t readRealClock(clockid_t clock)
+static int64_t readClockOfRealHost(clockid_t clock)
 {
     timespec time;
     if (original_clock_gettime.isFound())
@@ -117,8 +117,8 @@ static const sim::HostClock& hostClock()
     if (fd < 0 || syscall(SYS_read, fd, &clock, sizeof clock) != sizeof clock) {
         // This host has no clock of its own, so it uses real time.
         constexpr int64_t NORMAL_SPEED = 1;
-        const int64_t steady = readRealClock(CLOCK_MONOTONIC);
-        clock = {NORMAL_SPEED, steady, steady, readRealClock(CLOCK_REALTIME)};
+        const int64_t steady = readClockOfRealHost(CLOCK_MONOTONIC);
+        clock = {NORMAL_SPEED, steady, steady, readClockOfRealHost(CLOCK_REALTIME)};
     }
     if (fd >= 0)
         syscall(SYS_close, fd);
@@ -160,11 +160,12 @@ static bool isSimulated(clockid_t clock)
 
 static int64_t readSimulatedClock(clockid_t clock)
 {
-    return getTimeAtHostStart(clock) + (readRealClock(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
+    return getTimeAtHostStart(clock) +
+           (readClockOfRealHost(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
 }
 
 // Converts a duration on the host to real time, which is shorter. Rounds up, so that no wait ends too early.
-static int64_t convertToRealDuration(int64_t duration)
+static int64_t convertSimulatedToRealDuration(int64_t duration)
 {
     return (duration + hostClock().speed - 1) / hostClock().speed;
 }
@@ -181,7 +182,7 @@ static timespec convertToRealMonotonicTime(clockid_t clock, const timespec& time
     if (!isValid(time))
         return time;
     const int64_t sinceStart = toNanoseconds(time) - getTimeAtHostStart(clock);
-    return toTimespec(std::max<int64_t>(0, hostClock().realStart + convertToRealDuration(sinceStart)));
+    return toTimespec(std::max<int64_t>(0, hostClock().realStart + convertSimulatedToRealDuration(sinceStart)));
 }
 
 // Returns the clock of a condition variable, which no function reports. The deadline shows it: CLOCK_MONOTONIC has far
@@ -232,7 +233,7 @@ int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* 
         const timespec end = convertToRealMonotonicTime(clock, *time);
         return original_clock_nanosleep(CLOCK_MONOTONIC, flags, &end, nullptr);
     }
-    const timespec duration = toTimespec(convertToRealDuration(toNanoseconds(*time)));
+    const timespec duration = toTimespec(convertSimulatedToRealDuration(toNanoseconds(*time)));
     timespec left{};
     const int result = original_clock_nanosleep(CLOCK_MONOTONIC, flags, &duration, &left);
     if (result == EINTR && remaining)
@@ -270,7 +271,7 @@ int pselect(int count, fd_set* reads, fd_set* writes, fd_set* errors, const time
 {
     if (!timeout || !isValid(*timeout))
         return original_pselect(count, reads, writes, errors, timeout, signals);
-    const timespec duration = toTimespec(convertToRealDuration(toNanoseconds(*timeout)));
+    const timespec duration = toTimespec(convertSimulatedToRealDuration(toNanoseconds(*timeout)));
     return original_pselect(count, reads, writes, errors, &duration, signals);
 }
 
@@ -291,7 +292,7 @@ int ppoll(pollfd* fds, nfds_t count, const timespec* timeout, const sigset_t* si
 {
     if (!timeout || !isValid(*timeout))
         return original_ppoll(fds, count, timeout, signals);
-    const timespec duration = toTimespec(convertToRealDuration(toNanoseconds(*timeout)));
+    const timespec duration = toTimespec(convertSimulatedToRealDuration(toNanoseconds(*timeout)));
     return original_ppoll(fds, count, &duration, signals);
 }
 
@@ -306,8 +307,8 @@ int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, con
 {
     // 0 means that the function returns at once, and -1 that it waits without a limit.
     const bool hasTimeLimit = milliseconds > 0;
-    return original_epoll_pwait(epoll, events, count, hasTimeLimit ? convertToRealDuration(milliseconds) : milliseconds,
-                                signals);
+    return original_epoll_pwait(epoll, events, count,
+                                hasTimeLimit ? convertSimulatedToRealDuration(milliseconds) : milliseconds, signals);
 }
 
 // Replaced because the epoll_wait() of the C library would not call the epoll_pwait() above.
@@ -364,8 +365,8 @@ int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* pr
     const bool isRelative = flags == 0;
     if (!isRelative || !isValid(time->it_value) || !isValid(time->it_interval))
         return original_timerfd_settime(timer, flags, time, previous);
-    const itimerspec shorter{toTimespec(convertToRealDuration(toNanoseconds(time->it_interval))),
-                             toTimespec(convertToRealDuration(toNanoseconds(time->it_value)))};
+    const itimerspec shorter{toTimespec(convertSimulatedToRealDuration(toNanoseconds(time->it_interval))),
+                             toTimespec(convertSimulatedToRealDuration(toNanoseconds(time->it_value)))};
     return original_timerfd_settime(timer, flags, &shorter, previous);
 }
 
@@ -378,7 +379,7 @@ int setsockopt(int socket, int level, int option, const void* value, socklen_t s
     if (level != IPPROTO_TCP || !isTime || size != sizeof(int))
         return original_setsockopt(socket, level, option, value, size);
     const int time = *static_cast<const int*>(value);
-    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, convertToRealDuration(time)));
+    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, convertSimulatedToRealDuration(time)));
     return original_setsockopt(socket, level, option, &shorter, size);
 }
 

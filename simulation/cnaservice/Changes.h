@@ -37,7 +37,7 @@ enum StatusCode : int32_t {
 
 // Completes a tree that has been read from a description: negotiates the DCB settings of all ports, and logs in to
 // targets with the property ".LoginAtStart".
-void startAdapters(Node& root);
+void negotiateDcbAndLogInToTargets(Node& root);
 // Makes the configured channel modes, profiles, link configurations and personalities the active ones, like a reboot of
 // the host. But the adapters keep their functions, even if the new settings require other ones.
 void reboot(Node& root);
@@ -153,7 +153,7 @@ StatusCode setPortProtocols(Node& controller, std::span<const std::string> proto
 StatusCode setProtocol(Node& function, const std::string& protocol);    // ignores case; "ROCE" means "NIC+RoCE"
 StatusCode setChannelMode(Node& profilePort, const std::string& mode);  // `profilePort` is a port in the profile
 // Sets the limit for the PCI function numbers of the adapter. Uses the default limit if `number` is empty.
-StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number);
+StatusCode setHighestFunctionNumber(Node& controller, std::optional<uint32_t> number);
 void restoreFactoryProfile(Node& controller);
 // Sets the property "RebootRequired", which says whether the configured profile differs from the active one. Callers of
 // setProtocol() and setChannelMode() must call this function afterwards. The other functions call

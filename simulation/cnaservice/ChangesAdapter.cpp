@@ -13,7 +13,7 @@ static constexpr char NO_PROTOCOL[] = "None";
 
 // Searches for a word in a list, ignoring case. Returns the word as it is written in the list, or an empty text if the
 // list does not contain the word.
-static std::string findInList(const std::string& list, char separator, std::string_view word)
+static std::string findWordIgnoringCase(const std::string& list, char separator, std::string_view word)
 {
     for (const std::string& item : splitList(list, separator))
         if (equalsIgnoringCase(item, word))
@@ -36,7 +36,8 @@ StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string&
     if (!isDefault && speed.empty())
         return SPEED_REQUIRED;
     const std::string& allowedSpeeds = port.text(isForced ? "ForceSpeedsSupported" : "ANSpeedsSupported");
-    const std::string allowedSpeed = isDefault ? port.text(".DefaultSpeed") : findInList(allowedSpeeds, ',', speed);
+    const std::string allowedSpeed =
+        isDefault ? port.text(".DefaultSpeed") : findWordIgnoringCase(allowedSpeeds, ',', speed);
     if (allowedSpeed.empty())
         return SPEED_NOT_OFFERED;
     if (isForced && !cableLength && port.text("InterfaceType") == "SFP_PLUS_10GB_TYPE")
@@ -88,7 +89,7 @@ void restoreLogging(Node& logging)
 
 static std::string findSupportedChannelMode(const Node& controller, const std::string& mode)
 {
-    return findInList(controller.text("ChannelManagement/SupportedMCTypes"), ',', mode);
+    return findWordIgnoringCase(controller.text("ChannelManagement/SupportedMCTypes"), ',', mode);
 }
 
 StatusCode configureChannelMode(Node& controller, const std::string& mode)
@@ -158,7 +159,7 @@ static std::string findSupportedProtocol(const Node& function, const std::string
 {
     const bool isRoce = equalsIgnoringCase(protocol, "RoCE") || equalsIgnoringCase(protocol, "NIC+RoCE");
     const std::string allowedProtocol =
-        findInList(function.text("AvailableProtocols"), ',', isRoce ? "RoCE" : protocol);
+        findWordIgnoringCase(function.text("AvailableProtocols"), ',', isRoce ? "RoCE" : protocol);
     return isRoce && !allowedProtocol.empty() ? "NIC+RoCE" : allowedProtocol;
 }
 
@@ -229,7 +230,7 @@ StatusCode setPortProtocols(Node& controller, std::span<const std::string> proto
     return DONE;
 }
 
-StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number)
+StatusCode setHighestFunctionNumber(Node& controller, std::optional<uint32_t> number)
 {
     constexpr uint32_t HIGHEST_WITHOUT_ARI = 7;  // higher numbers require the PCI feature ARI
     Node& profile = controller.at(CONFIGURED);
@@ -286,7 +287,8 @@ StatusCode selectLinkConfigOrDefault(Node& controller, std::optional<uint32_t> i
 
 StatusCode setPersonality(Node& controller, const std::string& name)
 {
-    const std::string allowedName = findInList(controller.text("Personality/AvailablePersonalities"), '/', name);
+    const std::string allowedName =
+        findWordIgnoringCase(controller.text("Personality/AvailablePersonalities"), '/', name);
     if (allowedName.empty())
         return UNKNOWN_PERSONALITY;
     controller.set("Personality/ConfiguredPersonality", allowedName);
@@ -295,7 +297,7 @@ StatusCode setPersonality(Node& controller, const std::string& name)
 
 // ---- Start and reboot of the host
 
-void startAdapters(Node& root)
+void negotiateDcbAndLogInToTargets(Node& root)
 {
     for (const Node* controller : root.childrenOfType(CONTROLLER)) {
         for (Node* port : controller->childrenOfType("PortDiscoveryAndConfiguration"))

@@ -80,7 +80,8 @@ std::unique_ptr<Tree> readAdapterTree(const std::string& file)
     constexpr int NOT_INCLUDED = 0;  // the depth of a file that no other file includes
     auto tree = std::make_unique<Tree>();
     readFile(*tree, file, NOT_INCLUDED);
-    startAdapters(tree->root());  // adds what the adapters of the tree determine at their start, such as DCB settings
+    negotiateDcbAndLogInToTargets(
+        tree->root());  // adds what the adapters of the tree determine at their start, such as DCB settings
     return tree;
 }
 

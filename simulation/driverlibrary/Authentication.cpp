@@ -114,7 +114,7 @@ Entry* getAuthenticationEntries(KdlAuthConfig* config)
     return reinterpret_cast<Entry*>(config + 1);
 }
 
-bool isPortOfAdapter(const Port& port, const HBA_NAME& name)
+bool isOnSameAdapter(const Port& port, const HBA_NAME& name)
 {
     return std::ranges::any_of(portsOfAdapter(port),
                                [&](const Port* one) { return memcmp((*one)->wwpn, name.wwn, sizeof name) == 0; });
@@ -123,7 +123,7 @@ bool isPortOfAdapter(const Port& port, const HBA_NAME& name)
 int checkAuthenticationEntry(const Port& port, const Entry& entry)
 {
     constexpr uint16_t MIN_TIMEOUT = 20, MAX_TIMEOUT = 999;
-    if (!isPortOfAdapter(port, entry.localEntity))
+    if (!isOnSameAdapter(port, entry.localEntity))
         return UNKNOWN_LOCAL_PORT;
     const bool isValid = entry.timeout >= MIN_TIMEOUT && entry.timeout <= MAX_TIMEOUT &&
                          entry.mode >= DHCHAP_DISABLED && entry.mode <= DHCHAP_PASSIVE &&
@@ -228,7 +228,8 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t 
         const size_t capacity = config->count;
         const size_t copied = std::min(capacity, found.size());
         std::copy_n(found.begin(), copied, getAuthenticationEntries(config));
-        fillUnusedBytes(getAuthenticationEntries(config), copied * sizeof(Entry), capacity * sizeof(Entry));
+        fillRestWithMeaninglessBytes(getAuthenticationEntries(config), copied * sizeof(Entry),
+                                     capacity * sizeof(Entry));
         config->count = static_cast<uint32_t>(found.size());
         return KDL_OK;
     });
@@ -300,7 +301,7 @@ int KDL_SetAuthPasswordV2(int board, const Secrets* secrets)
     return runWithAuthenticationData(board, __func__, [&](Port& port, Authentication& authentication) -> int {
         if (!secrets)
             return KDL_FAILED;
-        if (!isPortOfAdapter(port, secrets->localEntity))
+        if (!isOnSameAdapter(port, secrets->localEntity))
             return UNKNOWN_LOCAL_PORT;
         // If the caller sets only one of the two secrets, the other one does not change.
         Secrets changed = getSecretsForConnection(authentication.configuration, *secrets);

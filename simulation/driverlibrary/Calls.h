@@ -48,7 +48,7 @@ int runOnBoard(int board, const char* call, Work work)
 
 // Fills the end of a buffer, after the `size` bytes that are used, with invented bytes. So a test fails if a program
 // relies on them.
-inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
+inline void fillRestWithMeaninglessBytes(void* response, size_t size, size_t bufferSize)
 {
     constexpr int UNUSED_BYTE = 0xA5;
     if (size < bufferSize)
@@ -60,7 +60,7 @@ inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
 template <typename Record>
 void fillWithMeaninglessBytes(Record& record)
 {
-    fillUnusedBytes(&record, 0, sizeof record);
+    fillRestWithMeaninglessBytes(&record, 0, sizeof record);
 }
 
 // Copies a text. Fills the rest of the array with the byte 0xA5, because the real driver does not define it.
@@ -68,7 +68,7 @@ template <size_t N>
 void copyTextAndFill(char (&to)[N], std::string_view text)
 {
     copyText(to, text);
-    fillUnusedBytes(to, strlen(to) + 1, N);
+    fillRestWithMeaninglessBytes(to, strlen(to) + 1, N);
 }
 
 // Copies as many entries into the caller's list as fit. list.count is first the capacity of the list, and afterwards
@@ -83,7 +83,7 @@ int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
     list.count = static_cast<uint32_t>(all.size());
     const size_t copied = std::min(capacity, all.size());
     std::copy_n(all.begin(), copied, list.entries);
-    fillUnusedBytes(list.entries, copied * sizeof(Entry), capacity * sizeof(Entry) + spare);
+    fillRestWithMeaninglessBytes(list.entries, copied * sizeof(Entry), capacity * sizeof(Entry) + spare);
     return all.size() <= capacity ? KDL_OK : KDL_MORE_DATA;
 }
 

@@ -93,7 +93,7 @@ int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work wor
 
 // Returns the number of bytes that the firmware has written to the ring buffer after the byte at `offset`.
 // `newestOffset` is the offset of the newest byte.
-uint64_t getAgeOfLogByte(uint32_t offset, uint32_t newestOffset, uint32_t bufferSize)
+uint64_t countNewerLogBytes(uint32_t offset, uint32_t newestOffset, uint32_t bufferSize)
 {
     return (uint64_t{newestOffset} + bufferSize - offset) % bufferSize;
 }
@@ -153,7 +153,7 @@ int KDL_GetFwLog(int board, KdlFwLogRead* read)
         read->wrapCount = static_cast<uint32_t>(bytesBeforeNewest / size);
         read->size = std::min<uint32_t>(read->size, port.getNumericSetting("firmware-log-piece", size));
         for (uint32_t i = 0; i < read->size; ++i) {
-            const uint64_t age = getAgeOfLogByte(read->offset + i, read->writeOffset, size);
+            const uint64_t age = countNewerLogBytes(read->offset + i, read->writeOffset, size);
             const bool isWritten = age < log.written;
             static_cast<uint8_t*>(read->data)[i] = isWritten ? loggedByte(bytesBeforeNewest - age) : 0;
         }
@@ -185,7 +185,7 @@ int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* 
         *length = SIZES[region];
         if (bufferSize < SIZES[region])
             return TOO_SMALL;
-        fillUnusedBytes(buffer, *length, bufferSize);
+        fillRestWithMeaninglessBytes(buffer, *length, bufferSize);
         // Fill the buffer with invented words, which are different for each region and each offset.
         for (uint32_t offset = 0; offset < *length; offset += 4)
             storeLe(static_cast<uint8_t*>(buffer) + offset, dumpedWord(board, region << 16 | offset));

@@ -33,7 +33,7 @@ int runOnFcoePort(int board, const char* call, Record* record, Work work)
 
 // Creates a forwarder with invented values. The forwarders 0 and 1 belong to one fabric, 2 and 3 to another one, and so
 // on.
-KdlFcf makeForwarder(uint8_t number)
+KdlFcf makeFcoeForwarder(uint8_t number)
 {
     constexpr uint16_t STATE_OF_FIRST = 3, STATE_OF_OTHERS = 1;  // the meaning of these numbers is unknown
     KdlFcf fcf{.fabric = {{0x10, 0, 0x02, 0xFA, 0xB0, 0, 0, uint8_t(0x10 + number / 2)}},
@@ -49,7 +49,7 @@ KdlFcf makeForwarder(uint8_t number)
 
 // Returns whether the port may log in through this forwarder. An empty connect list allows all forwarders. Otherwise
 // the forwarder must match the only entry of the list.
-bool isForwarderAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
+bool isFcoeForwarderAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
 {
     const bool matchesFabric = !(connect.flags & MATCH_FABRIC) || connect.fabric == fcf.fabric;
     const bool matchesSwitch = !(connect.flags & MATCH_SWITCH) || connect.switchName == fcf.switchName;
@@ -112,10 +112,10 @@ int KDL_FCoEGetFCFList(int board, KdlFcfList* list)
         const auto count = port->link == LinkState::Up ? uint8_t(port.getNumericSetting("forwarders", 2)) : uint8_t{0};
         std::vector<KdlFcf> all;
         for (uint8_t number = 0; number < count; ++number)
-            all.push_back(makeForwarder(number));
+            all.push_back(makeFcoeForwarder(number));
         // `active` says whether the port may log in through at least one of the forwarders.
         list->active =
-            std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isForwarderAllowed(fcf, state.connect); });
+            std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isFcoeForwarderAllowed(fcf, state.connect); });
         return fillList(*list, all);
     });
 }

@@ -72,7 +72,7 @@ ChipStatus changeSetting(uint32_t& setting, uint32_t value)
 
 // ---- Images and modes
 
-uint32_t getRunningImageVersion(const Exchange& exchange)
+uint32_t getRunningFirmwareVersion(const Exchange& exchange)
 {
     if (exchange.chip.runsGoldenImage)
         return GOLDEN_VERSION;
@@ -81,7 +81,7 @@ uint32_t getRunningImageVersion(const Exchange& exchange)
                : uint32_t(exchange.adapter.getNumericSetting("fcoe-chip.version", DEFAULT_VERSION));
 }
 
-ChipStatus downloadImage(Exchange& exchange)
+ChipStatus writeChipFirmware(Exchange& exchange)
 {
     // The command consists of these words, followed by the image. The last four words of the image are its trailer. The
     // type of the image is in the command and in the trailer.
@@ -108,7 +108,7 @@ ChipStatus resetChip(Exchange& exchange)
         return BAD_VALUE;
     exchange.chip.runsGoldenImage = exchange.firstArgument() == TO_GOLDEN_IMAGE;
     exchange.chip.isInMaintenance = false;
-    // The reset activates the operational image that downloadImage() has written to the flash.
+    // The reset activates the operational image that writeChipFirmware() has written to the flash.
     exchange.chip.runningVersion = exchange.chip.flashedVersion;
     ++exchange.chip.resets;
     // While the operational image starts, the chip does not reply.
@@ -136,7 +136,7 @@ ChipStatus readChipImageAndMaintenanceMode(Exchange& exchange)
     constexpr uint32_t OPERATIONAL_IMAGE = 0xABCD0001, GOLDEN_IMAGE = 0xABCD0002;
     // The values of the reset status are invented. It changes with each reset, so that tests can see the reset.
     const uint32_t resetStatus = FIRST_RESET_STATUS + exchange.chip.resets;
-    return exchange.add({CREDIT, FRAME_SIZE, getRunningImageVersion(exchange), resetStatus,
+    return exchange.add({CREDIT, FRAME_SIZE, getRunningFirmwareVersion(exchange), resetStatus,
                          exchange.chip.isInMaintenance,
                          exchange.chip.runsGoldenImage ? GOLDEN_IMAGE : OPERATIONAL_IMAGE, FRU_DATA_VALID});
 }
@@ -519,7 +519,7 @@ struct Command {
 // All commands by their codes.
 // clang-format off
 const std::map<uint32_t, Command> COMMANDS = {
-    {2,  {3,  HAS_DATA,          downloadImage}},
+    {2,  {3,  HAS_DATA,          writeChipFirmware}},
     {3,  {3,  0,                 readChipMemory}},
     {4,  {3,  HAS_DATA,          writeChipMemory}},
     {7,  {3,  HAS_RESPONSE_SIZE, readChipImageAndMaintenanceMode}},
@@ -560,7 +560,7 @@ ChipStatus runChipCommand(Exchange& exchange)
 {
     const auto command = COMMANDS.find(exchange.commandCode());
     // In the first generation of the firmware, the highest byte of the version is 0.
-    const bool isFirstGeneration = getRunningImageVersion(exchange) >> 24 == 0;
+    const bool isFirstGeneration = getRunningFirmwareVersion(exchange) >> 24 == 0;
     if (command == COMMANDS.end() || (command->second.traits & NEEDS_SECOND_GENERATION && isFirstGeneration))
         return UNKNOWN_COMMAND;
     const auto& [words, traits, function] = command->second;

@@ -160,7 +160,7 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
         const uint32_t bufferSize = *replyLength;
         *replyLength = std::min(bufferSize, static_cast<uint32_t>(elsReply.size()));
         memcpy(reply, elsReply.data(), *replyLength);
-        fillUnusedBytes(reply, *replyLength, bufferSize);
+        fillRestWithMeaninglessBytes(reply, *replyLength, bufferSize);
         addTestDataToStatistics(port, length);
         return KDL_OK;
     });

@@ -100,7 +100,7 @@ bool readNumberAfterKey(const std::string& line, const std::string& key, uint32_
 
 // Returns the lines that can contain parameters, without their comments. Later drivers share the file with other
 // drivers, so only the lines with OPTIONS count.
-std::vector<std::string> readConfigurationLines(const Port& port)
+std::vector<std::string> readDriverParameterLines(const Port& port)
 {
     const bool isOldDriver = atoi(port->driverVersion) <= LAST_OLD_VERSION;
     std::vector<std::string> lines;
@@ -132,13 +132,13 @@ uint32_t findConfiguredParameterValue(const std::vector<std::string>& lines, con
 }
 
 // Returns the current values. Reads the configuration file first if the driver was loaded again.
-Values& getParameterValues(const Port& port)
+Values& getDriverParameterValues(const Port& port)
 {
     Values& values = port.record<Values>("parameters");
     const uint32_t reloadCount = getDriverRecord(port).reloadCount;
     if (values.filled && values.reloadCount == reloadCount)
         return values;
-    const std::vector<std::string> lines = readConfigurationLines(port);
+    const std::vector<std::string> lines = readDriverParameterLines(port);
     for (size_t i = 0; i < std::size(PARAMETERS); ++i)
         values.values[i] = findConfiguredParameterValue(lines, PARAMETERS[i], getDriverInstance(port));
     values.filled = 1;
@@ -173,7 +173,7 @@ int GetCfgParam(int board, KdlParameter* parameters)
     const int result = runOnBoard(board, __func__, [&](Port& port) {
         if (!parameters)
             return KDL_FAILED;
-        const Values& values = getParameterValues(port);
+        const Values& values = getDriverParameterValues(port);
         // A test can select one more parameter that can be set for a single port.
         const std::string extraPortParameter = port.setting("port-parameter");
         for (size_t position : listParametersOfPort(port)) {
@@ -189,7 +189,8 @@ int GetCfgParam(int board, KdlParameter* parameters)
             copyTextAndFill(to.name, from.name);
             copyTextAndFill(to.help, from.help);
         }
-        fillUnusedBytes(parameters, size_t(count) * sizeof *parameters, KDL_MAX_PARAMETERS * sizeof *parameters);
+        fillRestWithMeaninglessBytes(parameters, size_t(count) * sizeof *parameters,
+                                     KDL_MAX_PARAMETERS * sizeof *parameters);
         return KDL_OK;
     });
     return result == KDL_OK ? count : 0;
@@ -207,7 +208,7 @@ int SetCfgParam(int board, uint32_t index, uint32_t value)
         const bool isInRange = (value >= parameter.low && value <= parameter.high) || value == parameter.defaultValue;
         if (!canChange || !isInRange)
             return KDL_FAILED;
-        getParameterValues(port).values[indexes[index]] = value;
+        getDriverParameterValues(port).values[indexes[index]] = value;
         return KDL_OK;
     });
 }

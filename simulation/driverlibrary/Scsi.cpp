@@ -31,7 +31,7 @@ void copyToCaller(void* to, uint32_t* length, const Bytes& from)
     const size_t bufferSize = *length;
     *length = static_cast<uint32_t>(std::min(bufferSize, from.size()));
     std::copy_n(from.begin(), *length, static_cast<uint8_t*>(to));
-    fillUnusedBytes(to, *length, bufferSize);
+    fillRestWithMeaninglessBytes(to, *length, bufferSize);
 }
 
 struct Buffers {
@@ -135,7 +135,7 @@ int SendCTPassThru(int board, const void* request, uint32_t length, void* reply,
             return KDL_FAILED;
         const uint32_t bufferSize = *replyLength;
         *replyLength = static_cast<uint32_t>(sendCtRequest(port, request, length, reply, bufferSize));
-        fillUnusedBytes(reply, *replyLength, bufferSize);
+        fillRestWithMeaninglessBytes(reply, *replyLength, bufferSize);
         return *replyLength ? KDL_OK : KDL_FAILED;
     });
 }

@@ -48,7 +48,7 @@ void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCS
 // Writes as many entries as fit into the caller's list, and sets NumberOfEntries to the number of all entries. Returns
 // HBA_STATUS_ERROR_MORE_DATA if the list is too small for all of them.
 template <typename Mapping>
-HBA_STATUS fillMapping(sim::Port& port, Mapping& mapping)
+HBA_STATUS fillTargetMapping(sim::Port& port, Mapping& mapping)
 {
     const HBA_UINT32 capacity = mapping.NumberOfEntries;
     HBA_UINT32 count = 0;
@@ -68,13 +68,13 @@ HBA_STATUS fillMapping(sim::Port& port, Mapping& mapping)
 HBA_STATUS getFcpTargetMapping(HBA_HANDLE handle, HBA_FCPTARGETMAPPING* mapping)
 {
     return runOnAdapter(handle, "HBA_GetFcpTargetMapping",
-                        [&](sim::Port& port) { return fillMapping(port, *mapping); });
+                        [&](sim::Port& port) { return fillTargetMapping(port, *mapping); });
 }
 
 HBA_STATUS getFcpTargetMappingV2(HBA_HANDLE handle, HBA_WWN name, HBA_FCPTARGETMAPPINGV2* mapping)
 {
     return runOnPort(handle, name, "HBA_GetFcpTargetMappingV2",
-                     [&](sim::Port& port) { return fillMapping(port, *mapping); });
+                     [&](sim::Port& port) { return fillTargetMapping(port, *mapping); });
 }
 
 HBA_STATUS getBindingCapability(HBA_HANDLE handle, HBA_WWN name, HBA_BIND_CAPABILITY* capability)
@@ -98,7 +98,7 @@ bool convertToBinding(const HBA_FCPBINDINGENTRY2& entry, sim::Binding& binding)
     return true;
 }
 
-void convertFromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry)
+void convertBindingToEntry(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry)
 {
     entry = {};
     for (const BindType& candidate : BIND_TYPES) {
@@ -168,7 +168,7 @@ HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2
         HBA_UINT32 count = 0;
         for (const sim::Binding& binding : sim::bindings(port, sim::BindingSet::Stored)) {
             if (count < capacity)
-                convertFromBinding(binding, *(list->entry + count));
+                convertBindingToEntry(binding, *(list->entry + count));
             ++count;
         }
         list->NumberOfEntries = count;

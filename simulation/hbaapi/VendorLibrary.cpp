@@ -64,7 +64,7 @@ bool runWithOpenAdapter(HBA_HANDLE handle, const std::function<void(OpenAdapter&
     return true;
 }
 
-sim::Port* findAdapter(HBA_UINT32 index)
+sim::Port* findAdapterByIndex(HBA_UINT32 index)
 {
     sim::Store* store = sim::Store::get();
     return store && index < sim::MAX_PORTS ? store->findPortByHbaIndex(static_cast<int>(index)) : nullptr;
@@ -96,14 +96,14 @@ HBA_STATUS freeLibrary()
 HBA_UINT32 getNumberOfAdapters()
 {
     HBA_UINT32 count = 0;
-    while (findAdapter(count))
+    while (findAdapterByIndex(count))
         ++count;
     return count;
 }
 
 HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
 {
-    const sim::Port* port = findAdapter(index);
+    const sim::Port* port = findAdapterByIndex(index);
     if (!port)
         return HBA_STATUS_ERROR_ILLEGAL_INDEX;
     sim::Fault fault;
@@ -118,7 +118,7 @@ HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
 HBA_HANDLE openAdapter(char* name)
 {
     const char* number = strrchr(name, '-');
-    sim::Port* port = number ? findAdapter(static_cast<HBA_UINT32>(atoi(number + 1))) : nullptr;
+    sim::Port* port = number ? findAdapterByIndex(static_cast<HBA_UINT32>(atoi(number + 1))) : nullptr;
     if (!port || formatAdapterName(*port) != name)
         return HBA_HANDLE_INVALID;
     sim::Fault fault;

@@ -73,7 +73,7 @@ static void changeMountAttributes(const char* path, unsigned int flags, mount_at
 
 // Makes all folders of the real machine read-only for the simulated host, except /proc. A user of the host cannot
 // change this by unmounting a folder.
-static void makeFoldersOfMachineReadOnly()
+static void makeFoldersOfRealMachineReadOnly()
 {
     constexpr unsigned int ONLY_THIS_MOUNT = 0;
     changeMountAttributes("/", AT_RECURSIVE, {.attr_set = MOUNT_ATTR_RDONLY});
@@ -133,7 +133,7 @@ static void enterRootFolder(const fs::path& newRoot, const fs::path& currentFold
 // /kernel/drv is new, because the code for Solaris stores the settings of the driver there.
 //
 // Returns a descriptor of `allBuilds`, the only folder of the machine to which the simulated host can write.
-int createRootFolderAndOpenBuilds(const fs::path& allBuilds)
+int createHostRootAndOpenBuildFolder(const fs::path& allBuilds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
         exitWithError("cannot separate the mounts of the host from those of the machine");
@@ -142,7 +142,7 @@ int createRootFolderAndOpenBuilds(const fs::path& allBuilds)
         open_tree(AT_FDCWD, allBuilds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
     if (writableBuilds < 0)
         exitWithError("cannot open " + allBuilds.string());
-    makeFoldersOfMachineReadOnly();
+    makeFoldersOfRealMachineReadOnly();
 
     constexpr int IS_LINK = -1;  // marks a link, for which no descriptor is opened
     const fs::path newRoot = "/tmp";
@@ -209,7 +209,7 @@ void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& allBui
     // must be mounted after them.
     mountOpenFolderAt(projectDescriptor, project, MS_REC);
     // The folder of all builds must be writable, but the other folders of the real machine are now read-only. So this
-    // folder is mounted from the descriptor that createRootFolderAndOpenBuilds() has opened before.
+    // folder is mounted from the descriptor that createHostRootAndOpenBuildFolder() has opened before.
     createFolder(allBuilds);
     if (move_mount(writableBuilds, "", AT_FDCWD, allBuilds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         exitWithError("cannot mount " + allBuilds.string());

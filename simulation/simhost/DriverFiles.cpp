@@ -10,7 +10,7 @@ namespace sim {
 namespace {
 
 // Creates /etc/frfc.conf, and a file in /etc/modprobe.d. This code runs on the simulated host, which has its own /etc.
-void createDriverFiles()
+void createDriverConfigFiles()
 {
     std::string lines = "int frfc_log_verbose = 0x0;\nint frfc_lun_queue_depth = 30;\nint frfc_nodev_tmo = 30;\n";
     for (int board = 0; board < Store::get()->portCount(); ++board) {
@@ -33,7 +33,7 @@ void createDriverFiles()
 const OnChange portsCreated([](Port& port, Change change) {
     const bool isFirstPort = port.index() == 0;
     if (change == Change::Created && isFirstPort)
-        createDriverFiles();
+        createDriverConfigFiles();
 });
 
 }  // namespace

@@ -131,7 +131,7 @@ static int createAndEnterNetworkNamespace()
 }
 
 // Mounts the current network namespace in the folder NETWORKS, so that other hosts can find the network.
-static void publishNetworkNamespace(const std::string& name)
+static void mountNetworkNamespace(const std::string& name)
 {
     fs::create_directories(NETWORKS);
     const fs::path place = NETWORKS / name;
@@ -153,7 +153,7 @@ static int enterOrCreateNetworkNamespace(const std::string& name)
         network = createAndEnterNetworkNamespace();
     enterNetworkNamespace(network);  // has no effect if this process has just created the network
     // All hosts of the network do this. So a new host can find the network as long as any of them runs.
-    publishNetworkNamespace(name);
+    mountNetworkNamespace(name);
     close(lock);
     return network;
 }
@@ -162,7 +162,7 @@ static int enterOrCreateNetworkNamespace(const std::string& name)
 // ends. Waits if another host has the address.
 //
 // Then waits until the kernel has removed the cable of an earlier host with this address. This can take many seconds.
-static void reserveIpAddress(const NetworkPlace& place)
+static void waitForAndReserveIpAddress(const NetworkPlace& place)
 {
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_un name{AF_UNIX};
@@ -220,7 +220,7 @@ static void waitForIpv6Address(const std::string& address)
 
 // Returns the hardware address for a host. It depends only on the IP address. Otherwise a new host with the IP address
 // of an earlier one could not be reached for a while.
-static std::string convertIpToMacAddress(const std::string& address)
+static std::string createMacAddressFromIp(const std::string& address)
 {
     uint8_t ipv4[4] = {};
     inet_pton(AF_INET, address.c_str(), ipv4);
@@ -237,13 +237,13 @@ void connectHostToNetwork(const NetworkPlace& place)
 
     const int host = openNamespace("/proc/self/ns/net");
     const int network = enterOrCreateNetworkNamespace(place.network);
-    reserveIpAddress(place);
+    waitForAndReserveIpAddress(place);
 
     // Connect the host to the bridge by a pair of virtual interfaces. The interface on the bridge has the address of
     // the host as its name.
     const std::string& bridgeEnd = place.address;
     const std::string networkFile = NETWORKS / place.network;
-    std::string commands = "link add name eth0 address " + convertIpToMacAddress(place.address) +
+    std::string commands = "link add name eth0 address " + createMacAddressFromIp(place.address) +
                            " type veth peer name " + bridgeEnd + " netns " + networkFile + "\n";
     commands += "address add " + place.address + "/24 dev eth0\n";
     if (place.ipv6Address != "::")

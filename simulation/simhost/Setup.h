@@ -34,9 +34,9 @@ std::filesystem::path findFolderOfAllBuilds(const std::filesystem::path& project
 // Creates the root folder of the simulated host, and makes the folders of the machine read-only. This must be the first
 // step, because new mounts would otherwise appear on the machine. Returns a descriptor through which the host can still
 // write to `allBuilds`.
-int createRootFolderAndOpenBuilds(const std::filesystem::path& allBuilds);
+int createHostRootAndOpenBuildFolder(const std::filesystem::path& allBuilds);
 // Mounts the simulated host's own folders. The folder of the project remains visible, and the build also appears at
-// BUILD_DIR. `writableBuilds` is the descriptor that createRootFolderAndOpenBuilds() has returned.
+// BUILD_DIR. `writableBuilds` is the descriptor that createHostRootAndOpenBuildFolder() has returned.
 void mountFoldersOfSimulatedHost(const std::filesystem::path& project, const std::filesystem::path& allBuilds,
                                  int writableBuilds);
 // Creates a folder in which the host can create files. Replaces links in the path that lead to a read-only folder.

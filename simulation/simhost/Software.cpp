@@ -86,7 +86,7 @@ void writeFile(const fs::path& path, std::string_view content, mode_t mode)
 
 // Adds the keys for signed firmware to the settings. The first key in DOWNLOAD_KEYS is left out, because all adapters
 // have this key from the start.
-static void addKeysForSignedFirmware()
+static void addFirmwareKeysToSettings()
 {
     std::ofstream keys(SECRET_SETTINGS_FILE, std::ios::app);
     for (size_t i = 1; i < DOWNLOAD_KEYS.size(); ++i) {
@@ -97,7 +97,7 @@ static void addKeysForSignedFirmware()
         exitWithError("cannot write the download keys");
 }
 
-static void addGroups()
+static void addManagementGroups()
 {
     std::ofstream groups("/etc/group", std::ios::app);
     std::ofstream shadow("/etc/gshadow", std::ios::app);
@@ -178,7 +178,7 @@ void installManagementSoftware()
         createWritableFolder(path);
     for (const auto& file : FILES)
         writeFile(file.path, file.content, file.mode);
-    addKeysForSignedFirmware();
+    addFirmwareKeysToSettings();
     writeFile("/etc/hba.conf", std::string("simulated ") + BUILD_DIR + "/lib/libsimhba.so\n", 0644);
 
     writeFile(STARTED_SCRIPTS_FILE, "", 0666);
@@ -186,7 +186,7 @@ void installManagementSoftware()
         writeFile(fs::path(INSTALL_DIR) / script, createScriptThatRecordsCalls(fs::path(script).filename()), 0755);
     replaceSystemctlByScript();
     installThirdPartySoftware();
-    addGroups();
+    addManagementGroups();
 }
 
 }  // namespace sim

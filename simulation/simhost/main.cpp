@@ -104,7 +104,7 @@ static bool readOptions(char** arguments, Options& options)
     return true;
 }
 
-static int64_t parseSpeed(const std::string& text)
+static int64_t parseClockSpeed(const std::string& text)
 {
     char* end;
     const long speed = strtol(text.c_str(), &end, 10);
@@ -184,10 +184,10 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
         exitWithError("cannot create the namespaces of the host");
     const fs::path project = sim::projectFolder();
     const fs::path allBuilds = sim::findFolderOfAllBuilds(project);
-    const int writableBuilds = sim::createRootFolderAndOpenBuilds(allBuilds);
+    const int writableBuilds = sim::createHostRootAndOpenBuildFolder(allBuilds);
     const fs::path currentFolder = fs::current_path();
     const int scenarioFolder = openScenarioFolder(options.scenario, project);
-    const int64_t speed = options.speed.empty() ? sim::readHostClockSpeed() : parseSpeed(options.speed);
+    const int64_t speed = options.speed.empty() ? sim::readHostClockSpeed() : parseClockSpeed(options.speed);
 
     sim::mountFoldersOfSimulatedHost(project, allBuilds, writableBuilds);
     sim::startLoopbackInterface();

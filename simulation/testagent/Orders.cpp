@@ -81,7 +81,7 @@ static void clearReceivedRequests()
 
 // Carries out an order without an opcode, for example "slow 100" (see Orders.h). Returns false if `word` is no such
 // order.
-static bool executeGeneralOrder(const std::string& word, std::istream& in)
+static bool executeOrderWithoutOpcode(const std::string& word, std::istream& in)
 {
     if (word == "slow")
         getTestOrders().delayMs = read<int>(in);
@@ -149,7 +149,7 @@ std::string executeTestCommand(const std::string& line)
         std::getline(in >> std::ws, argument);
         return command->second(argument);
     }
-    const bool isValid = executeGeneralOrder(word, in) || executeOrderForOpcode(word, in);
+    const bool isValid = executeOrderWithoutOpcode(word, in) || executeOrderForOpcode(word, in);
     return isValid && !in.fail() ? DONE_REPLY : FAILED_REPLY;
 }
 

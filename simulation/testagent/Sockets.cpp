@@ -101,7 +101,7 @@ void startPlainTcpPort()
 // ---- Control port: the TCP port for the orders of tests.
 
 // Receives an order or a query of a test (see Orders.h), carries it out, and sends the result.
-static void receiveAndExecuteTestOrder(const Connection& connection)
+static void receiveAndExecuteTestCommand(const Connection& connection)
 {
     std::string line;
     char part[4096];
@@ -115,7 +115,7 @@ static void receiveAndExecuteTestOrder(const Connection& connection)
 
 void startTcpPortForTestCommands()
 {
-    serveConnections(CONTROL_PORT, receiveAndExecuteTestOrder);
+    serveConnections(CONTROL_PORT, receiveAndExecuteTestCommand);
 }
 
 }  // namespace agent

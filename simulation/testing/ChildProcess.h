@@ -18,7 +18,7 @@ public:
     explicit ChildProcess(const std::function<void()>& work)
     {
         fflush(nullptr);
-        m_process = forkWhileOtherThreadsSleep();
+        m_process = forkWhenOtherThreadsSleep();
         if (m_process < 0)
             throw std::runtime_error("fork() failed");
         if (m_process == 0)

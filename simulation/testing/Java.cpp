@@ -121,7 +121,7 @@ int64_t Java::number() const
     return readBoxedNumber(JavaVm::callJavaHelper("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
 }
 
-double Java::floatingPointNumber() const
+double Java::toDouble() const
 {
     return readBoxedNumber(JavaVm::callJavaHelper("asDouble", {*this}), "doubleValue", "()D",
                            &JNIEnv::CallDoubleMethodA);

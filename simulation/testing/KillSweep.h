@@ -123,8 +123,8 @@ inline uint32_t readAttributes(int board)
 
 // Runs the operation and kills its process, and then runs the check in a new process. Returns false without a check if
 // the operation did not make the call `tested` this time, for example because it needed fewer polls.
-inline bool runWithKilledProcessAndCheck(const SweepPlan& plan, const std::set<int>& boards, const TestedCall& tested,
-                                         Kill kill)
+inline bool killProcessAtCallAndCheckRecovery(const SweepPlan& plan, const std::set<int>& boards,
+                                              const TestedCall& tested, Kill kill)
 {
     SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(tested));
     resetPortMarksAndPrepareOperation(plan);
@@ -170,7 +170,7 @@ inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
         return canChangeAdapters(call) && (!plan.filter || plan.filter(call));
     };
     AdapterCalls source;
-    const std::vector<sweeping::TestedCall> calls = sweeping::runOperationAndChooseCalls(planWithoutKill, source);
+    const std::vector<sweeping::TestedCall> calls = sweeping::runOperationAndChooseCallsToTest(planWithoutKill, source);
 
     std::set<int> boards;
     for (const sweeping::TestedCall& tested : calls)
@@ -179,7 +179,7 @@ inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
     size_t checked = 0;
     for (const sweeping::TestedCall& tested : calls)
         for (const Kill kill : {Kill::BeforeCall, Kill::AfterEffect})
-            checked += sweeping::runWithKilledProcessAndCheck(plan, boards, tested, kill);
+            checked += sweeping::killProcessAtCallAndCheckRecovery(plan, boards, tested, kill);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can change an adapter";
     return checked;
 }

@@ -17,7 +17,7 @@ public:
     {
         int ready[2];
         EXPECT_EQ(pipe(ready), 0);
-        const pid_t child = forkWhileOtherThreadsSleep();
+        const pid_t child = forkWhenOtherThreadsSleep();
         if (child == 0) {
             if (kind == DAEMON) {
                 // Ends the parent, and waits until process 1 has become the new parent.

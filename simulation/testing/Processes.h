@@ -27,7 +27,7 @@ inline void waitUntilOtherThreadsSleep(int maxPolls = std::numeric_limits<int>::
         usleep(1000);
 }
 
-inline pid_t forkWhileOtherThreadsSleep()
+inline pid_t forkWhenOtherThreadsSleep()
 {
     waitUntilOtherThreadsSleep(50);  // waits only for a limited time, because some tests have threads that never sleep
     return fork();
@@ -39,7 +39,7 @@ inline pid_t forkWhileOtherThreadsSleep()
 // If another thread holds a lock during the fork, the new process can wait for this lock endlessly. So the function
 // should set an alarm.
 template <typename Function>
-bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhileOtherThreadsSleep)
+bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhenOtherThreadsSleep)
 {
     const pid_t child = makeProcess();
     if (child == 0)

@@ -134,7 +134,8 @@ inline std::vector<TestedCall> countEqualCallsBeforeEach(const std::vector<Call>
 
 // Adds calls of a phase to `chosen`. If the phase contains more than `maxCount` equal calls, adds only the first, the
 // middle and the last of them.
-inline void chooseCallsOfPhase(std::span<const TestedCall> phase, size_t maxCount, std::vector<TestedCall>& chosen)
+inline void chooseCallsToTestInPhase(std::span<const TestedCall> phase, size_t maxCount,
+                                     std::vector<TestedCall>& chosen)
 {
     std::map<Call, size_t> counts, nextIndex;
     for (const TestedCall& tested : phase)
@@ -164,7 +165,7 @@ inline std::vector<TestedCall> chooseCallsToTest(const std::vector<TestedCall>& 
     auto phaseBegin = calls.begin();
     while (phaseBegin != calls.end()) {
         const auto nextPhase = std::find_if(phaseBegin + 1, calls.end(), isRareCall);
-        chooseCallsOfPhase({phaseBegin, nextPhase}, maxCount, chosen);
+        chooseCallsToTestInPhase({phaseBegin, nextPhase}, maxCount, chosen);
         phaseBegin = nextPhase;
     }
     return chosen;
@@ -183,7 +184,7 @@ inline std::string describe(const TestedCall& tested)
 
 // Runs the operation twice without a failure, and returns the calls that shall fail later. Leaves out calls that occur
 // in only one of the runs, for example those that fill a cache.
-inline std::vector<TestedCall> runOperationAndChooseCalls(const SweepPlan& plan, CallSource& source)
+inline std::vector<TestedCall> runOperationAndChooseCallsToTest(const SweepPlan& plan, CallSource& source)
 {
     std::vector<Call> before, calls;
     for (int run = 0; run < 2; ++run) {
@@ -226,7 +227,7 @@ inline size_t testWithEachCallFailing(const SweepPlan& plan)
     AdapterCalls adapters;
     size_t checked = 0;
     for (CallSource* source : plan.sources.empty() ? std::vector<CallSource*>{&adapters} : plan.sources)
-        for (const sweeping::TestedCall& failing : sweeping::runOperationAndChooseCalls(plan, *source))
+        for (const sweeping::TestedCall& failing : sweeping::runOperationAndChooseCallsToTest(plan, *source))
             checked += sweeping::runWithFailingCallAndCheck(plan, *source, failing);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can fail";
     return checked;

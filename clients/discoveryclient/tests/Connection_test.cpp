@@ -244,7 +244,7 @@ public:
             abort();
         // Process 1 of a simulated host is the program simhost. The program testagent is in the same folder.
         const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
-        m_process = forkWhileOtherThreadsSleep();
+        m_process = forkWhenOtherThreadsSleep();
         if (m_process == 0) {
             execl(program.c_str(), program.c_str(), std::to_string(readyPipe[1]).c_str(), nullptr);
             _exit(1);
@@ -302,7 +302,7 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
     constexpr int CIM_NOT_SENT = 2;
     unlink(DAEMON_SOCKET);
     // Other threads of this process must not allocate memory during the fork (see Processes.h).
-    const pid_t otherDaemon = forkWhileOtherThreadsSleep();
+    const pid_t otherDaemon = forkWhenOtherThreadsSleep();
     if (otherDaemon == 0) {
         constexpr int ONLY_REQUEST_OF_TEST = 0, OTHER_REQUEST = 1, SETUID_FAILED = 2;  // exit statuses
         if (setgid(OTHER_USER) || setuid(OTHER_USER))

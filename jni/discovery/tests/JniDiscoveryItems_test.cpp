@@ -334,7 +334,7 @@ TEST_F(Items, EventIsLostIfJavaFailsButKeptIfDiscoveryIsStopped)
     } lookUps[] = {{"VFInfo", BRIDGE_NO_CLASS}, {"IPInfo.setIpInfo", BRIDGE_NO_METHOD}};
     for (const auto& row : lookUps) {
         pushPortWithTarget();
-        hideNameFromNextNativeMethod(row.missingName);
+        makeJavaLookUpFail(row.missingName);
         EXPECT_EQ(readNextItem(), row.status) << row.missingName;
     }
 

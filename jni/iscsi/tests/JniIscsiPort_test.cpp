@@ -644,7 +644,7 @@ TEST_F(IscsiPort, SomeNativesPrintWhichMethodIsMissing)
         SCOPED_TRACE(row.native);
         const Java holder = createObject(row.argumentClass);
         testing::internal::CaptureStdout();
-        hideNameFromNextNativeMethod(row.hiddenMethod);
+        makeJavaLookUpFail(row.hiddenMethod);
         const Java status = callForFunction(row.native, {holder});
         EXPECT_EQ(testing::internal::GetCapturedStdout(),
                   std::string(" JNI: Java_RmApiJni_") + row.expectedMessage + "MethodID.\n");

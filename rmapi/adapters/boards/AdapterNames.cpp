@@ -344,7 +344,7 @@ void waitUntilReady(int board)
 }
 
 // Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names from `parameters`.
-RM_STATUS restartAndWriteVolatileNames(int board, DumpEnvironment& environment, NvMailbox& parameters)
+RM_STATUS restartAndWriteVolatileWwns(int board, DumpEnvironment& environment, NvMailbox& parameters)
 {
     trace(TRACE_ADAPTER,
           "[ChangeAdapterWWN] Step 3: Put adapter in Port Ready state (off-line, WarmStart, and Restart skip post)\n");
@@ -358,7 +358,7 @@ RM_STATUS restartAndWriteVolatileNames(int board, DumpEnvironment& environment, 
     return parameters.writeVolatile();
 }
 
-RM_STATUS changeFlashNames(int board, const Names& names)
+RM_STATUS changeFlashWwns(int board, const Names& names)
 {
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: RIZ_WRITE_WWN_NON_VOLATILE. Board:%d.\n", board);
     NvMailbox parameters(board);
@@ -372,11 +372,10 @@ RM_STATUS changeFlashNames(int board, const Names& names)
     return parameters.write();
 }
 
-RM_STATUS changeVolatileNames(int board, const Names& names)
+RM_STATUS changeVolatileWwns(int board, const Names& names)
 {
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: MBX_WRITE_VOLATILE. Board:%d.\n", board);
-    if (!allowRestartUnlessFirmwareIsHalfWritten(
-            board))  // with half-written firmware, the adapter would not start again
+    if (!canRestartOrLogReason(board))  // with half-written firmware, the adapter would not start again
         return RM_STATUS_ERROR_LIBKDL;
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())
@@ -396,7 +395,7 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     // An SLI-3 adapter accepts volatile names only in the state "warm start". DumpEnvironment can enter this state, and
     // its function end() brings the adapter online again.
     DumpEnvironment environment(board);
-    const RM_STATUS status = restartAndWriteVolatileNames(board, environment, parameters);
+    const RM_STATUS status = restartAndWriteVolatileWwns(board, environment, parameters);
     environment.end();
     // If end() cannot bring the adapter online, end() resets the adapter. The reset can delete the volatile names.
     const bool hasKeptNames = environment.onlineResult() == KDL_ENV_ONLINE;
@@ -410,9 +409,9 @@ RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
     constexpr int MODE_MASK = 0xFFFF;  // the upper 16 bits of the parameter are ignored; their meaning is not known
     switch (mode & MODE_MASK) {
         case RIZ_WRITE_WWN_VOLATILE:
-            return changeVolatileNames(board, {wwpn, wwnn});
+            return changeVolatileWwns(board, {wwpn, wwnn});
         case RIZ_WRITE_WWN_NON_VOLATILE:
-            return changeFlashNames(board, {wwpn, wwnn});
+            return changeFlashWwns(board, {wwpn, wwnn});
         default:
             return RM_STATUS_ERROR_INVALID_ARG;
     }

@@ -346,7 +346,7 @@ int createHbaSemaphore(int)
             ports.push_back({.name = port.wwpn,
                              .serialNumber = port.serial_number,
                              .board = board,
-                             .isBoardUnchanged = verifyPortOfBoard});
+                             .isBoardUnchanged = verifyBoardIsStillSamePort});
     const RM_STATUS status = openSemaphoresOfPorts(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);
@@ -367,7 +367,8 @@ static int findBoardByWwpn(const HBA_NAME* port)
         return -1;
     for (int board = 0; isInBoardMap(board); ++board)
         if (_gBoardNumberMap[board].wwpn == *port)
-            return verifyPortOfBoard(board) ? board : -1;  // the driver may have given the number to another port
+            return verifyBoardIsStillSamePort(board) ? board
+                                                     : -1;  // the driver may have given the number to another port
     return -1;
 }
 

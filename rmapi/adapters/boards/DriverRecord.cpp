@@ -16,7 +16,7 @@ static int readDriverAndPortInfoInVersion(int board, uint8_t version, KdlDrvInfo
 }
 
 // Reads the old version of the record, which contains only the names of the port. Fails if the WWPN is missing.
-static int readRecordWithNamesOnly(int board, KdlDrvInfo& info)
+static int readPortNamesFromDriver(int board, KdlDrvInfo& info)
 {
     const int status = readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_NAMES, info);
     return status == KDL_OK && info.wwpn == HBA_NAME{} ? int(KDL_FAILED) : status;
@@ -27,7 +27,7 @@ int readDriverAndPortInfo(int board, KdlDrvInfo& info)
     if (readDriverAndPortInfoInVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
         // Read the old version of the record. If this fails too, another attempt with the new version is useless.
         KdlDrvInfo names;
-        if (const int failed = readRecordWithNamesOnly(board, names))
+        if (const int failed = readPortNamesFromDriver(board, names))
             return failed;
         // The first attempt may have failed for a temporary reason, so try the new version again. If this fails, the
         // driver does not support it.
@@ -44,8 +44,8 @@ int readDriverAndPortInfo(int board, KdlDrvInfo& info)
 int readPortWwn(int board, HBA_NAME& port)
 {
     KdlDrvInfo info;
-    if (readRecordWithNamesOnly(board, info) != KDL_OK)  // this can be a temporary failure, so try once more
-        if (const int failed = readRecordWithNamesOnly(board, info))
+    if (readPortNamesFromDriver(board, info) != KDL_OK)  // this can be a temporary failure, so try once more
+        if (const int failed = readPortNamesFromDriver(board, info))
             return failed;
     port = info.wwpn;
     return KDL_OK;

@@ -168,7 +168,7 @@ static void copyCapability(const Place (&places)[N], const ConfigSpace& space, u
                         record->bytes + place.offset);
 }
 
-static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
+static void copyPciCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 {
     // A valid list is shorter. The limit prevents an endless loop if the entries form a circle.
     constexpr int MAX_ENTRIES = 16;
@@ -209,7 +209,7 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
     if ((bus == BUS_CASKEL || bus == BUS_PELLIX) && firstCapability > PCI_STD_HEADER_SIZEOF)
         std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_DEVICE_REGISTER);
     const ConfigSpace space{config, length};
-    copyCapabilities(space, record);
+    copyPciCapabilities(space, record);
     // Extended capabilities begin at byte 256. They are copied only if `config` is at least as long as the record.
     if (length >= sizeof record->bytes)
         copyExtendedCapabilities(space, record);

@@ -96,7 +96,7 @@ enum class CheckResult { SamePort, AnotherPort, Unknown };
 
 // Checks whether a board number still belongs to its owner. currentName is the WWPN that the driver now reports for the
 // number. If the owner is found, updates owner.sysfsPort.
-CheckResult checkOwnerOfNumber(Owner& owner, const HBA_NAME& currentName)
+CheckResult checkOwnerOfBoardNumber(Owner& owner, const HBA_NAME& currentName)
 {
     const auto isOwner = [&](const SysfsPort& port) {
         return port.name == currentName && port.function == owner.sysfsPort.function;
@@ -145,13 +145,14 @@ void recordPortsOfBoards(uint64_t events)
             .originalName = port,
             .lastName = port,
             .sysfsPort = sysfsPort.value_or(SysfsPort{}),
-            // 0 means that the port was not found. Then the next call of verifyPortOfBoard() searches for it again.
+            // 0 means that the port was not found. Then the next call of verifyBoardIsStillSamePort() searches for it
+            // again.
             .eventsWhenVerified = sysfsPort ? events : 0,
         };
     }
 }
 
-bool verifyPortOfBoard(int board)
+bool verifyBoardIsStillSamePort(int board)
 {
     const uint64_t events = countDeviceEvents();
     const std::lock_guard lock(gOwnerLocks[board]);
@@ -162,7 +163,7 @@ bool verifyPortOfBoard(int board)
 
     HBA_NAME currentName;
     const bool hasName = readPortWwn(board, currentName) == KDL_OK;
-    const CheckResult result = hasName ? checkOwnerOfNumber(owner, currentName) : CheckResult::Unknown;
+    const CheckResult result = hasName ? checkOwnerOfBoardNumber(owner, currentName) : CheckResult::Unknown;
     if (result == CheckResult::AnotherPort && !owner.isReplaced)
         LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
     if (result != CheckResult::Unknown)

@@ -22,9 +22,9 @@
 // countDeviceEvents() (Sysfs.h) returned before the map was built.
 void recordPortsOfBoards(uint64_t events);
 
-// Returns true if the board number still belongs to the same port. verifyPortOfBoard(), getLastKnownWwpn() and
+// Returns true if the board number still belongs to the same port. verifyBoardIsStillSamePort(), getLastKnownWwpn() and
 // getLastKnownPciFunction() accept only the boards of the map: 0 to 255.
-bool verifyPortOfBoard(int board);
+bool verifyBoardIsStillSamePort(int board);
 // Returns the last known WWPN of the port that had this number in the board map, or zero if its name was never read.
 HBA_NAME getLastKnownWwpn(int board);
 // Returns the last known PCI function of the port that had this number in the board map; see findPciFunctionOfPort().

@@ -534,7 +534,7 @@ int Restart(int board, int, int)
 // when the caller returns it to the driver.
 int AutomaticRestart(int board, int, int)
 {
-    if (!allowRestartUnlessFirmwareIsHalfWritten(board))
+    if (!canRestartOrLogReason(board))
         return KDL_NOT_SUPPORTED;
     addCrashRecoveryMarks(board, IN_EXCLUSIVE_ACCESS);
     const int failed = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
@@ -547,7 +547,7 @@ int AutomaticRestart(int board, int, int)
 int InitializeDraxil(int board)
 {
     constexpr uint32_t PAUSE_US = 2000;
-    if (!allowRestartUnlessFirmwareIsHalfWritten(board))
+    if (!canRestartOrLogReason(board))
         return KDL_NOT_SUPPORTED;
     SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     riz_usleep(PAUSE_US);

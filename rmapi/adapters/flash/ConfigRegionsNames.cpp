@@ -90,7 +90,7 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
 
 // Checks whether the names that the port is using may be written to flash. The image contains these names. Returns
 // RM_STATUS_ERROR_REGION_UNREADABLE if they are not the names from the factory, because they may be volatile.
-static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
+static RM_STATUS checkWwnsAreFromFactory(int board, const NvParams& image)
 {
     if (!hasPortName(image))
         return RM_STATUS_OK;
@@ -108,7 +108,7 @@ RM_STATUS fillDefaultNvParams(int board, NvParams& image)
     BFS_InitConfigRegion0Data(board, &image);
     if (IsDrusselUsingBoardNum(board))  // converged adapters do not have this region, so the image contains no names
         return RM_STATUS_OK;
-    return checkNamesAreFactoryNames(board, image);
+    return checkWwnsAreFromFactory(board, image);
 }
 
 // Creates an image that the caller can write to region 0, to change the hard AL_PA of the port. The image also contains
@@ -119,7 +119,7 @@ RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
     bool namesMayBeVolatile;
     RM_STATUS status = readNvParams(board, *image, namesMayBeVolatile);
     if (status == RM_STATUS_OK && namesMayBeVolatile)
-        status = checkNamesAreFactoryNames(board, *image);
+        status = checkWwnsAreFromFactory(board, *image);
     // The caller can write the image even if the region was never written. So the image needs the AL_PA after
     // RM_STATUS_ERROR_REGION_NOT_INITIALIZED too.
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
@@ -173,7 +173,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
             return status;
         // The AL_PA can be written only together with the names. Volatile names must not get into the flash.
         if (namesMayBeVolatile)
-            if (const RM_STATUS failed = checkNamesAreFactoryNames(board, image))
+            if (const RM_STATUS failed = checkWwnsAreFromFactory(board, image))
                 return failed;
     }
     image.alPa = alPa;

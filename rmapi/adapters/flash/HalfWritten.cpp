@@ -53,7 +53,7 @@ struct AdapterIdentity {
 };
 }  // namespace
 
-static AdapterIdentity identifyAdapter(int board)
+static AdapterIdentity readAdapterIdentity(int board)
 {
     HBA_NAME port;
     const bool isNameRead = readPortWwn(board, port) == KDL_OK;
@@ -91,21 +91,21 @@ static uint32_t combineNameAndParts(uint32_t name, uint8_t parts)
 }
 
 // Reads the half-written parts from an entry; see combineNameAndParts(). An entry without such parts is free.
-static uint8_t readHalfWrittenPartsOfEntry(unsigned index)
+static uint8_t readHalfWrittenFirmwarePartsFromEntry(unsigned index)
 {
     return uint8_t(getPartsAndNameOfHalfWrittenAdapter(index));
 }
 
 // Reads the end of the adapter's name from an entry; see combineNameAndParts().
-static uint32_t readAdapterNameOfEntry(unsigned index)
+static uint32_t readAdapterNameFromEntry(unsigned index)
 {
     return getPartsAndNameOfHalfWrittenAdapter(index) & ~uint32_t{ALL_PARTS};
 }
 
-static bool isAnyAdapterHalfWritten()
+static bool isAnyFirmwareHalfWritten()
 {
     unsigned index = 0;
-    while (index < SlotLock::PORT_COUNT && !readHalfWrittenPartsOfEntry(index))
+    while (index < SlotLock::PORT_COUNT && !readHalfWrittenFirmwarePartsFromEntry(index))
         ++index;
     return index < SlotLock::PORT_COUNT;
 }
@@ -122,14 +122,14 @@ static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int
         return false;  // the entry belongs to another adapter, which is still present
     // One of the PCI functions is not known, or may have changed because the adapter was removed and inserted again. So
     // compare the names.
-    if (readAdapterNameOfEntry(index) != adapter.name)
+    if (readAdapterNameFromEntry(index) != adapter.name)
         return false;
     // An adapter normally uses the entry of its own board number.
     if (index == unsigned(board))
         return true;
     // An entry contains only the end of a name. If the port with the board number `index` has a name with the same end,
     // the entry belongs to that port.
-    const bool belongsToPortWithThatNumber = identifyAdapter(int(index)).name == adapter.name;
+    const bool belongsToPortWithThatNumber = readAdapterIdentity(int(index)).name == adapter.name;
     return !belongsToPortWithThatNumber;
 }
 
@@ -139,7 +139,7 @@ static std::optional<unsigned> findEntryOfHalfWrittenAdapter(const AdapterIdenti
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexForSearchStep(step, board);
-        if (readHalfWrittenPartsOfEntry(index) && isEntryOfAdapter(index, adapter, board))
+        if (readHalfWrittenFirmwarePartsFromEntry(index) && isEntryOfAdapter(index, adapter, board))
             return index;
     }
     return {};
@@ -170,7 +170,7 @@ static void updateEntryOfHalfWrittenAdapter(unsigned index, const AdapterIdentit
         functionInEntry = 0;
     else if (adapter.isUpToDate)
         functionInEntry = adapter.function;
-    const uint32_t name = adapter.isUpToDate ? adapter.name : readAdapterNameOfEntry(index);
+    const uint32_t name = adapter.isUpToDate ? adapter.name : readAdapterNameFromEntry(index);
     std::atomic<uint32_t>& nameAndPartsInEntry = getPartsAndNameOfHalfWrittenAdapter(index);
     nameAndPartsInEntry = combineNameAndParts(name, parts);
 }
@@ -184,11 +184,11 @@ static uint8_t updateHalfWrittenFirmwareMarks(int board, uint8_t partsToAdd, uin
     const bool canUseTable = readCrashRecoveryMarks(board).has_value();
     if (!canUseTable)
         return 0;
-    if (!partsToAdd && !isAnyAdapterHalfWritten())  // the table is empty, so there is nothing to remove
+    if (!partsToAdd && !isAnyFirmwareHalfWritten())  // the table is empty, so there is nothing to remove
         return 0;
-    const AdapterIdentity adapter = identifyAdapter(board);
+    const AdapterIdentity adapter = readAdapterIdentity(board);
     std::optional<unsigned> index = findEntryOfHalfWrittenAdapter(adapter, board);
-    const uint8_t previousParts = index ? readHalfWrittenPartsOfEntry(*index) : 0;
+    const uint8_t previousParts = index ? readHalfWrittenFirmwarePartsFromEntry(*index) : 0;
     const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
         index = createEntryForHalfWrittenAdapter(board, combineNameAndParts(adapter.name, parts));

@@ -153,7 +153,7 @@ static uint64_t getEndOfProgram(const LoadListEntry& entry)
 
 // Finds the address of a program's description in the adapter's memory. The description is a text in the body of the
 // program. Returns 0, INVALID_POINTER, or a failure of DumpMemory().
-static int findDescriptionAddress(int board, bool isInFlash, const LoadListEntry& entry, uint64_t& textAddress)
+static int findProgramDescriptionAddress(int board, bool isInFlash, const LoadListEntry& entry, uint64_t& textAddress)
 {
     constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header, which only programs in flash have
     constexpr uint32_t EXTENDED_HEADER_SIZE = 100;
@@ -201,7 +201,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         return 0;
     }
     uint64_t textAddress = 0;
-    if (const int failed = findDescriptionAddress(board, fromFlash == 1, *entry, textAddress))
+    if (const int failed = findProgramDescriptionAddress(board, fromFlash == 1, *entry, textAddress))
         return failed;
 
     // The description of a boot BIOS is its version. Other programs have the text at textAddress.

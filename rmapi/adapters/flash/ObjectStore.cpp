@@ -92,7 +92,7 @@ private:
 };
 
 // Checks the name of an object, and whether the driver supports the longer mailboxes that commands for objects need.
-RM_STATUS checkNameAndDriverSupport(int board, const char* name, size_t maxLength = MAX_NAME_LENGTH)
+RM_STATUS checkObjectNameAndDriverSupport(int board, const char* name, size_t maxLength = MAX_NAME_LENGTH)
 {
     if (!name || !*name || strnlen(name, maxLength + 1) > maxLength)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -157,7 +157,7 @@ RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t*
 {
     if (!count)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkNameAndDriverSupport(board, directory, MAX_DIRECTORY_LENGTH))
+    if (const RM_STATUS refused = checkObjectNameAndDriverSupport(board, directory, MAX_DIRECTORY_LENGTH))
         return refused;
     ObjectCommand command(LIST_OBJECTS, directory);  // without a buffer, the reply contains only the number of objects
     const RM_STATUS status = command.sendAndConvertStatus(board, __func__, directory);
@@ -203,7 +203,7 @@ RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkNameAndDriverSupport(board, name))
+    if (const RM_STATUS refused = checkObjectNameAndDriverSupport(board, name))
         return refused;
     ObjectCommand command(READ_OBJECT, name);  // without a buffer, the reply contains only the size of the object
     if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, name))
@@ -364,7 +364,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
         return RM_STATUS_OK;
     if (length % 4)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
-    if (const RM_STATUS refused = checkNameAndDriverSupport(board, name))
+    if (const RM_STATUS refused = checkObjectNameAndDriverSupport(board, name))
         return refused;
 
     const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
@@ -403,7 +403,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
 
 RM_STATUS SLI_CFG_DeleteObject(int board, const char* name)
 {
-    if (const RM_STATUS refused = checkNameAndDriverSupport(board, name))
+    if (const RM_STATUS refused = checkObjectNameAndDriverSupport(board, name))
         return refused;
     return ObjectCommand(DELETE_OBJECT, name).sendAndConvertStatus(board, __func__, name);
 }

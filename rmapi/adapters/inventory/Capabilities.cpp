@@ -176,7 +176,7 @@ static RM_STATUS copyPortNumber(const TextBuffer& out, const HbaPort& port)
 
 // Copies the names of all ports of an adapter, for example "AB". Users need them to distinguish adapters with the same
 // serial number.
-static RM_STATUS copyPortNames(const TextBuffer& out, const HbaAdapter* adapter)
+static RM_STATUS copyPortLettersOrNumbers(const TextBuffer& out, const HbaAdapter* adapter)
 {
     if (!adapter || !adapter->m_pAsicContainer)  // the adapter is not on a card with several ASICs
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -208,7 +208,7 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
         case VpdPortNumber:
             return copyPortNumber(out, *port);
         case AdapterIdString:  // the names of the ports distinguish adapters with the same serial number
-            return copyPortNames(out, adapter);
+            return copyPortLettersOrNumbers(out, adapter);
         default:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
     }

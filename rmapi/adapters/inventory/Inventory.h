@@ -146,7 +146,7 @@ public:
 
     // Returns the names of the first four ports, each one an ASCII character.
     // They are zero if the adapter has no such names.
-    ReadResult<std::array<uint8_t, 4>> GetOrReadPortNameCharacters() const;
+    ReadResult<std::array<uint8_t, 4>> GetOrReadPortLettersOrDigits() const;
     // Returns 1 if the OEM indicator of the adapter is set, otherwise 0.
     ReadResult<int32_t> GetOrReadOemIndicator() const;
 

@@ -39,10 +39,10 @@ static void createAdapters(InventoryContents& contents)
 
 static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // Read these values now. GetOrReadPortNameCharacters() and GetOrReadOemIndicator() store them, so that later calls
+    // Read these values now. GetOrReadPortLettersOrDigits() and GetOrReadOemIndicator() store them, so that later calls
     // do not send a command to the adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
-        adapter.GetOrReadPortNameCharacters();
+        adapter.GetOrReadPortLettersOrDigits();
         adapter.GetOrReadOemIndicator();
     }
     // SLI-3 adapters do not report the numbers of their ports, so the ports are counted.

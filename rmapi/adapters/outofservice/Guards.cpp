@@ -58,7 +58,7 @@ RM_STATUS DumpEnvironment::end()
 
 int ExclusiveAccess::enter()
 {
-    if (!allowRestartUnlessFirmwareIsHalfWritten(m_board)) {
+    if (!canRestartOrLogReason(m_board)) {
         disableEnd();  // the adapter was not taken away from the driver, so end() must not return it
         return KDL_NOT_SUPPORTED;
     }

@@ -11,7 +11,7 @@
 
 // Returns true if the adapter may restart. If its firmware is half-written, writes a message to the system log and
 // returns false.
-bool allowRestartUnlessFirmwareIsHalfWritten(int board)
+bool canRestartOrLogReason(int board)
 {
     const uint8_t parts = findHalfWrittenFirmwareParts(board);
     if (!parts)
@@ -29,18 +29,17 @@ bool allowRestartUnlessFirmwareIsHalfWritten(int board)
 // Returns KDL_NOT_SUPPORTED if the adapter must not restart. The kind of the reset is a value KDL_RESET_*.
 int resetPort(int board, uint32_t kind)
 {
-    return allowRestartUnlessFirmwareIsHalfWritten(board) ? KDL_ResetAdapter(board, kind) : KDL_NOT_SUPPORTED;
+    return canRestartOrLogReason(board) ? KDL_ResetAdapter(board, kind) : KDL_NOT_SUPPORTED;
 }
 
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
-    return allowRestartUnlessFirmwareIsHalfWritten(board) ? sendCommandWithRetries(board, command, mailbox)
-                                                          : KDL_NOT_SUPPORTED;
+    return canRestartOrLogReason(board) ? sendCommandWithRetries(board, command, mailbox) : KDL_NOT_SUPPORTED;
 }
 
 int returnAdapterToDriver(int board, int attempts)
 {
-    if (!allowRestartUnlessFirmwareIsHalfWritten(board))  // the adapter restarts when it is returned to the driver
+    if (!canRestartOrLogReason(board))  // the adapter restarts when it is returned to the driver
         return KDL_NOT_SUPPORTED;
     return repeatUntilResultIs(
         KDL_OK, [=] { return SetBrdEnv(board, KDL_BOARD_ONLINE); }, attempts);

@@ -13,13 +13,13 @@
 // Returns true if the adapter may restart. Otherwise writes the reason to the system log. Call this function before you
 // take a port out of service for a restart, before you write anything that needs a restart, and before you take the
 // adapter away from the driver (SetBrdEnv): it restarts when it is returned.
-bool allowRestartUnlessFirmwareIsHalfWritten(int board);
+bool canRestartOrLogReason(int board);
 
 // The number of attempts to bring a port back into service. One attempt is not enough, because an adapter sometimes
 // does not reply for a moment.
 constexpr int ONLINE_ATTEMPTS = 3;
 
-// These functions call allowRestartUnlessFirmwareIsHalfWritten() themselves. They return the result of the driver
+// These functions call canRestartOrLogReason() themselves. They return the result of the driver
 // library, or KDL_NOT_SUPPORTED if the adapter must not restart.
 int resetPort(int board, uint32_t kind = KDL_RESET_PORT);
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);

@@ -113,7 +113,7 @@ RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown);
 // Converts a result of the driver library for reading or changing the setting that keeps the link down after a restart.
 // Returns otherStatus if there is no special status for the result.
-RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus);
+RM_STATUS convertKdlResultOfLinkSetting(int kdlStatus, RM_STATUS otherStatus);
 
 // Replaces the state from the HBA API by a value of RM_PortStateValue if the port is configured to stay down after a
 // restart. The state is valid even if the function returns an error.

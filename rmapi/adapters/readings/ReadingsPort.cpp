@@ -72,7 +72,7 @@ RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
 }
 
 // Converts a result of the driver library. Returns otherStatus if there is no special status code for the result.
-RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus)
+RM_STATUS convertKdlResultOfLinkSetting(int kdlStatus, RM_STATUS otherStatus)
 {
     constexpr int BAD_BOARD = 3, BAD_STATE = 4;
     switch (kdlStatus) {
@@ -98,7 +98,7 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown)
         trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, setting);
     else
         *staysDown = setting != 0;
-    return convertLinkSettingStatus(failed, RM_STATUS_ERROR);
+    return convertKdlResultOfLinkSetting(failed, RM_STATUS_ERROR);
 }
 
 // Corrects the state that the HBA API reports for a port, if the port is configured to stay down after a restart.

@@ -136,9 +136,9 @@ static std::optional<std::string> readSerialNumberForDumpName(HBA_NAME host, HBA
     for (;;) {
         position = GetNextVpdEntry(position, key, sizeof key, value, sizeof value);
         if (!position)  // the adapter has no serial number; the names of its dumps contain a fixed text instead
-            return formatSerialDumpId("");
+            return formatSerialNumberAsDumpId("");
         if (!strcmp(key, "SN"))
-            return formatSerialDumpId(reinterpret_cast<const char*>(value));
+            return formatSerialNumberAsDumpId(reinterpret_cast<const char*>(value));
     }
 }
 

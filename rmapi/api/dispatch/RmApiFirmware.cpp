@@ -30,7 +30,7 @@ using namespace std::chrono_literals;
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
     // See PortQueries. CIM hosts are not supported, so checkPortFirst fails for them.
-    return verifyFirmware(
+    return verifyFirmwareFile(
         port, path,
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
          .readFeature = [&](auto... arguments) { return RM_GetHBAFeature(host, port, arguments...); },
@@ -55,7 +55,7 @@ static RM_STATUS buildLocalFileName(const char* file, std::string& name)
     // which buildFirmwareFilePath() returns in this case.
     if (IsReadOnlyFS())
         return buildFirmwareFilePath(file, name);
-    return buildFileNameInRepository(file, name);
+    return convertPathToRepositoryFileName(file, name);
 }
 
 // Sends a firmware file to the host of a port. `resourceName` is the new name on that host, and `localName` the name on
@@ -67,7 +67,7 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
     std::string localFile, remoteFile;
     if (const RM_STATUS failure = buildLocalFileName(localName, localFile))
         return failure;
-    if (const RM_STATUS failure = buildFileNameInRepository(resourceName, remoteFile))
+    if (const RM_STATUS failure = convertPathToRepositoryFileName(resourceName, remoteFile))
         return failure;
     return RRM_SendSoftwareResource(host, port, remoteFile.c_str(), localFile.c_str(), nullptr);
 }
@@ -229,7 +229,7 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
     std::string name = file;
     uint32_t readOnlyRoot = 0;
     if (RM_GetHBAFeature(host, port, FEATURE_READ_ONLY_ROOT, &readOnlyRoot) != RM_STATUS_OK || readOnlyRoot != 1) {
-        if (const RM_STATUS failure = buildFileNameInRepository(file, name))
+        if (const RM_STATUS failure = convertPathToRepositoryFileName(file, name))
             return failure;
     }
     const auto downloadToLocalPort = [&] {
@@ -252,7 +252,7 @@ RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path
     // For a local port, this host must find the firmware file. A remote host only needs the name of the file in its
     // repository.
     std::string name;
-    const auto buildName = isLocalPort(port) ? buildLocalFileName : buildFileNameInRepository;
+    const auto buildName = isLocalPort(port) ? buildLocalFileName : convertPathToRepositoryFileName;
     if (const RM_STATUS failure = buildName(path, name))
         return failure;
     return Call(host, port, name.c_str(), flags).runLocalOrRemote(LRM_DownloadFirmware, RRM_DownloadFirmware);
@@ -265,7 +265,8 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
     // repository.
     const bool isLocal = isLocalPort(port);
     std::string name;
-    if (const RM_STATUS failure = isLocal ? buildFirmwareFilePath(path, name) : buildFileNameInRepository(path, name))
+    if (const RM_STATUS failure =
+            isLocal ? buildFirmwareFilePath(path, name) : convertPathToRepositoryFileName(path, name))
         return failure;
     flags |= DOWNLOAD_TO_CHIP;
     return isLocal ? LRM_ZozoviDownload(port, name.c_str(), flags)

@@ -19,7 +19,7 @@ static int32_t globalUseCount;
 
 static RM_STATUS stopManagementApi()
 {
-    endPortWorkAndCloseSemaphores();
+    endWorkAndClosePortSemaphores();
     RM_DeleteCimLookupTable();
     return RM_STATUS(OOB_RizOBTcpSockUninit());
 }
@@ -55,7 +55,7 @@ RM_STATUS RM_InitLib()
     runTrustedScript({std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, "-hba.conf"});
     if (!loadHbaApiAndFindAdapters(__func__))
         status = RM_STATUS_ERROR;
-    if (!allowPortWorkAndOpenSemaphores(__func__))
+    if (!allowWorkAndCreatePortSemaphores(__func__))
         status = RM_STATUS_ERROR;
     gTransactionId = 1;  // the id of the first request to an agent
     if (RM_InitCimLookupTable() != RM_STATUS_OK) {

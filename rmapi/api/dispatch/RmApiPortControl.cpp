@@ -70,8 +70,8 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
 
 // Reads the state of a port until two successive reads agree. One read is not sufficient: a remote host that cannot
 // read the setting reports the port as enabled. Returns an empty value if the deadline has passed.
-static std::optional<uint32_t> readConfirmedPortState(HBA_NAME host, HBA_NAME port,
-                                                      std::chrono::steady_clock::time_point deadline)
+static std::optional<uint32_t> readPortStateUntilTwoReadsAgree(HBA_NAME host, HBA_NAME port,
+                                                               std::chrono::steady_clock::time_point deadline)
 {
     std::optional<uint32_t> previous, current;
     const auto isConfirmed = [&] {
@@ -106,7 +106,7 @@ static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, 
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
     if (const RM_STATUS failure = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return failure;
-    std::optional<uint32_t> state = readConfirmedPortState(host, port, deadline);
+    std::optional<uint32_t> state = readPortStateUntilTwoReadsAgree(host, port, deadline);
     const bool hasNewSetting = state && isOutOfService(*state) != enable;
     if (!hasNewSetting)
         return status;

@@ -47,7 +47,7 @@ static Address findAddress(char* text)
 
 // Parses the text after the address: a TCP port, and a comment that begins with the name of the host. Both can be
 // missing.
-static void parsePortAndComment(char* text, char** hostName, uint32_t* port)
+static void parseTcpPortAndHostName(char* text, char** hostName, uint32_t* port)
 {
     char* comment = strchr(text, '#');
     if (comment) {
@@ -89,7 +89,7 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
     const bool isIncomplete = found.isIpv4 && std::count(found.begin, found.end, '.') != 3;
     if (isIncomplete)
         return RM_STATUS_OK;
-    parsePortAndComment(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
+    parseTcpPortAndHostName(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
     *found.end = 0;
     return RM_STATUS_OK;
 }

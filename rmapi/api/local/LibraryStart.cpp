@@ -120,7 +120,7 @@ bool loadHbaApiAndFindAdapters(const char* callerName)
     return isLoaded;
 }
 
-bool allowPortWorkAndOpenSemaphores(const char* callerName)
+bool allowWorkAndCreatePortSemaphores(const char* callerName)
 {
     // A killed process can leave a port out of service. The next thread that acquires the semaphore of such a port
     // calls bringPortBack().
@@ -137,7 +137,7 @@ bool allowPortWorkAndOpenSemaphores(const char* callerName)
 // ---- Steps that run only at the last stop
 
 // Ends all work that needs the semaphores of the ports, and then closes the semaphores.
-void endPortWorkAndCloseSemaphores()
+void endWorkAndClosePortSemaphores()
 {
     // Refuse new work that must not be interrupted, such as downloads. Such work that is already running continues.
     UncutWork::forbidNewUninterruptibleWork();

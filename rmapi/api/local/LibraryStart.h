@@ -28,8 +28,8 @@ bool readFirmwareRepositoryPath(const char* callerName);
 void openLog();
 // If one of the next two functions fails, the library starts nevertheless: programs can still use parts of it.
 bool loadHbaApiAndFindAdapters(const char* callerName);
-bool allowPortWorkAndOpenSemaphores(const char* callerName);
+bool allowWorkAndCreatePortSemaphores(const char* callerName);
 
 // Stops the tests and the changes of port names, and waits for downloads and other work that must not be interrupted.
 // Then closes the semaphores of the ports.
-void endPortWorkAndCloseSemaphores();
+void endWorkAndClosePortSemaphores();

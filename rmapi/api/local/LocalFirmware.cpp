@@ -19,9 +19,9 @@
 
 RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with the first two functions. If GetSra() cannot read what the
-    // file contains, verifyFirmware() writes sraFailureTrace to the log.
-    return verifyFirmware(
+    // verifyFirmwareFile() reads the properties of the port with the first two functions. If GetSra() cannot read what
+    // the file contains, verifyFirmwareFile() writes sraFailureTrace to the log.
+    return verifyFirmwareFile(
         port, path,
         {.readFeature = [&](uint32_t feature, uint32_t* value) { return LRM_GetHBAFeature(port, feature, value); },
          .readAttributes = [&](RM_AttributeBlock* block,
@@ -73,7 +73,7 @@ static RM_STATUS readFirmwareFile(const char* path, std::string& content)
 
 // Creates the directory of the repository if it does not exist. Returns false if this fails, or if the path leads
 // through a foreign link (see FilesLinks.h).
-static bool createRepository()
+static bool createFirmwareRepository()
 {
     constexpr mode_t MODE = 0770;
     std::string path = clientRepository;
@@ -96,7 +96,7 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
         return RM_STATUS_OK;
     if (const RM_STATUS failed = readFirmwareFile(path, content))
         return failed;
-    if (!createRepository())
+    if (!createFirmwareRepository())
         return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
     if (!replaceFileInSharedDirectory(copyPath.c_str(), content))
         return printImportError(WRITING_COPY, RM_STATUS_ERROR_OPENING_RESOURCE);

@@ -163,7 +163,7 @@ void ProfileReader::copyChannelModeToAllPorts()
 
 // ---- The adapter as a whole
 
-static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
+static RM_STATUS readMaxFunctionCounts(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
 {
     // A PF is a physical function: a PCI function that is not virtual. `MaxNICPFCount` is only read because a missing
     // property must be reported as a failure.
@@ -190,7 +190,7 @@ static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_
 }
 
 // Reads the number of each port. The service returns this number as the name of the port.
-static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config)
+static void readPhysicalPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config)
 {
     for (size_t i = 0; i < nodes.size() && i < config.Configured.PortList.count; ++i) {
         MAL_PortProperties port{};
@@ -231,7 +231,7 @@ static RM_STATUS readActiveAndConfiguredProfile(int32_t adapter, const char* off
     if (const RM_STATUS failed = active.readActiveProfile())
         return failed;
     if (!active.ports().empty())
-        if (const RM_STATUS failed = readFunctionLimits(MalNode(active.ports()[0]), config))
+        if (const RM_STATUS failed = readMaxFunctionCounts(MalNode(active.ports()[0]), config))
             return failed;
     // The first mode that the adapter offers decides which functions can be disabled, see canDisableFunction().
     const auto modes = parseOfferedModes(offeredModes);
@@ -264,7 +264,7 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     if (const RM_STATUS failed =
             nodes.status ? nodes.status : readActiveAndConfiguredProfile(tags.adapter, modes.SupportedMCTypes, *config))
         return failed;
-    readPortNumbers(nodes, *config);
+    readPhysicalPortNumbers(nodes, *config);
     config->version = RECORD_VERSION;
     return RM_STATUS_OK;
 }

@@ -91,7 +91,7 @@ RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
 // Adds the flags and the selected groups to the listing. `mark` stands after the names of the fields: "*" if another
 // command can change these fields, and otherwise an empty text.
 template <typename Settings>
-static void addFlagsAndPriorityGroups(Listing& listing, const Settings& settings, int32_t selector, const char* mark)
+static void addDcbFlagsAndPriorityGroups(Listing& listing, const Settings& settings, int32_t selector, const char* mark)
 {
     addDcbFlags(listing, settings.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i)
@@ -109,8 +109,8 @@ RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
         return failed;
     // The asterisk marks the fields that other commands can change.
     Listing listing("PG Properties\n");
-    addFlagsAndPriorityGroups(listing, groups.admin, selector, "*");
-    addFlagsAndPriorityGroups(listing, groups.operational, selector, "");
+    addDcbFlagsAndPriorityGroups(listing, groups.admin, selector, "*");
+    addDcbFlagsAndPriorityGroups(listing, groups.operational, selector, "");
     return listing.print();
 }
 

@@ -55,7 +55,7 @@ void fillDcbFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOpe
 }
 
 template <typename To, typename From>
-static To convertLldpTo(const From& from)
+static To convertLldpSettings(const From& from)
 {
     To to{};
     to.TxState = from.TxState;
@@ -68,7 +68,7 @@ static To convertLldpTo(const From& from)
 }
 
 template <typename To, typename From>
-static To convertDcbxTo(const From& from)
+static To convertDcbxSettings(const From& from)
 {
     To to{};
     to.DCBXState = from.DCBXState;
@@ -100,7 +100,7 @@ RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
     const RM_STATUS status = MAL_GetLldpProperties(tag, &read);
     printMALLLDP("Get MAL LLDP", status, &read);
     if (status == RM_STATUS_OK)
-        *lldp = convertLldpTo<CeeLldp>(read);
+        *lldp = convertLldpSettings<CeeLldp>(read);
     return status;
 }
 
@@ -109,7 +109,7 @@ RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, lldp, tag))
         return failed;
-    const auto wanted = convertLldpTo<MalLldpProps>(*lldp);
+    const auto wanted = convertLldpSettings<MalLldpProps>(*lldp);
     printMALLLDP("Before Set MAL LLDP", RM_STATUS_OK, &wanted);
     const RM_STATUS status = MAL_SetLldpProperties(tag, &wanted);
     printMALLLDP("After Set MAL LLDP", status, &wanted);
@@ -126,7 +126,7 @@ RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
     printMALDCBX("Get MAL DCBX", status, &read);
     if (status != RM_STATUS_OK)
         return status;
-    *dcbx = convertDcbxTo<CeeDcbx>(read);
+    *dcbx = convertDcbxSettings<CeeDcbx>(read);
     // If the port does not support DCB, the service does not report whether DCBX is enabled.
     if (read.DCBXState != MAL_STATE_UNKNOWN)
         return RM_STATUS_OK;
@@ -146,7 +146,7 @@ RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
         const MalAppTlvProps applications{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
         status = findLastFailure({MAL_SetPGProperties(tag, &groups), MAL_SetAppTlvProperties(tag, &applications)});
     }
-    const auto wanted = convertDcbxTo<MalDcbxPortVars>(*dcbx);
+    const auto wanted = convertDcbxSettings<MalDcbxPortVars>(*dcbx);
     printMALDCBX("Before Set MAL DCBX", status, &wanted);
     status = MAL_SetDcbxPortVars(tag, &wanted);
     printMALDCBX("After Set MAL DCBX", status, &wanted);

@@ -104,7 +104,7 @@ RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t select
 // Adapters of the second generation always use two groups, whatever was negotiated: one group with the priorities of
 // the first application (`priorities`), and one with all other priorities. Fills these two groups. Returns false if the
 // service reports no group with exactly `priorities`.
-static bool fillBothGroups(const GroupsReadFromPort& current, int32_t priorities, CnaCeePgSettings& groups)
+static bool fillTwoPriorityGroups(const GroupsReadFromPort& current, int32_t priorities, CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
@@ -125,7 +125,7 @@ static bool fillBothGroups(const GroupsReadFromPort& current, int32_t priorities
     return found;
 }
 
-// Fills the two priority groups with which an adapter of the second generation works, see fillBothGroups(). Sets
+// Fills the two priority groups with which an adapter of the second generation works, see fillTwoPriorityGroups(). Sets
 // `isFilled` to false if these groups cannot be determined.
 static RM_STATUS fillGroupsOfSecondGenerationAdapter(const GroupsReadFromPort& current, CnaCeePgSettings& groups,
                                                      bool& isFilled)
@@ -134,13 +134,13 @@ static RM_STATUS fillGroupsOfSecondGenerationAdapter(const GroupsReadFromPort& c
     if (const RM_STATUS failed = readAndLogDcbApplications(current.tag, applications))
         return failed;
     const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
-    isFilled = fillBothGroups(current, firstPriorities, groups);
+    isFilled = fillTwoPriorityGroups(current, firstPriorities, groups);
     return RM_STATUS_OK;
 }
 
 // Fills all members of `groups` except the priorities and bandwidths of the groups 0 to 7.
 template <typename Settings>
-static void fillFlagsCountAndGroup15(CnaCeePgSettings& groups, const Settings& settings)
+static void fillDcbFlagsGroupCountAndGroup15(CnaCeePgSettings& groups, const Settings& settings)
 {
     fillDcbFeature(groups.feature, CEE_PRIORITY_GROUPS, settings.flags);
     groups.NumPGSupported = settings.NumPGSupported;
@@ -149,7 +149,7 @@ static void fillFlagsCountAndGroup15(CnaCeePgSettings& groups, const Settings& s
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
-    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillBothGroups()
+    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillTwoPriorityGroups()
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
@@ -163,9 +163,9 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
 
     // The flags `bError` and `bSync` only exist in the operational settings, so copy these first. For CEE_ADMINISTERED,
     // the settings of the administrator then replace all other values.
-    fillFlagsCountAndGroup15(*groups, current.operational);
+    fillDcbFlagsGroupCountAndGroup15(*groups, current.operational);
     if (selector == CEE_ADMINISTERED)
-        fillFlagsCountAndGroup15(*groups, current.admin);
+        fillDcbFlagsGroupCountAndGroup15(*groups, current.admin);
 
     const auto& selectedGroups = selector == CEE_ADMINISTERED ? current.admin.groups : current.operational.groups;
     const auto usedGroupCount = std::ranges::count_if(
@@ -191,7 +191,7 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
 static constexpr char READ_BEFORE_WRITE_TITLE[] = "Get PGBandwidth";
 
 // Returns `wanted`, or MAL_UNCHANGED if the port does not have group 15, which is the group without a bandwidth limit.
-static int32_t getWritablePrioritiesOfGroup15(HBA_NAME port, uint32_t wanted)
+static int32_t getGroup15PrioritiesIfSupported(HBA_NAME port, uint32_t wanted)
 {
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
@@ -215,7 +215,7 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     setFieldOfEachPriorityGroup(wanted, PRIORITIES, bitmaps);
     setFieldOfAllPriorityGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
     if (callerSetsGroup15)
-        wanted.PG15PriorityMembership = getWritablePrioritiesOfGroup15(port, bitmaps[MAL_PRIORITY_GROUPS]);
+        wanted.PG15PriorityMembership = getGroup15PrioritiesIfSupported(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
     const RM_STATUS status = MAL_SetPGPriorities(current.tag, &wanted);
     printMALSetProp("After Set PGPriority", status, &wanted);
@@ -259,7 +259,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, groups, tag))
         return failed;
-    const int32_t group15Priorities = getWritablePrioritiesOfGroup15(port, groups->PG15PriorityMembership);
+    const int32_t group15Priorities = getGroup15PrioritiesIfSupported(port, groups->PG15PriorityMembership);
     // MAL_SetPGPriorities() also writes the bandwidths. First clear all groups (see the beginning of this file).
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);

@@ -25,7 +25,7 @@ static constexpr char ADMIN_HEADING[] = "Admin\n=====", OPERATIONAL_HEADING[] = 
 static constexpr char OPERATIONAL_MODE_LABEL[] = "Enabled";
 
 // Logs a heading and the flag "Advertise", which is the first flag below it. One entry of the log contains both.
-static void logHeadingAndAdvertise(const char* heading, int32_t advertise, const char* separator = "=")
+static void logHeadingAndAdvertiseFlag(const char* heading, int32_t advertise, const char* separator = "=")
 {
     logLine("%s\nAdvertise%s%d", heading, separator, advertise);
 }
@@ -49,13 +49,13 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
     if (!logHeadingIfTracing(title, status))
         return;
     const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
-    logHeadingAndAdvertise(ADMIN_HEADING, adminFlags->Advertise);
+    logHeadingAndAdvertiseFlag(ADMIN_HEADING, adminFlags->Advertise);
     logNumbers({MEMBERS(adminFlags, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
     logNumbers({MEMBERS(adminFlags, Willing)});
 
     const MalDcbOperationalFlags* operationalFlags = &pfc->operational.flags;
-    logHeadingAndAdvertise(OPERATIONAL_HEADING, operationalFlags->Advertise);
+    logHeadingAndAdvertiseFlag(OPERATIONAL_HEADING, operationalFlags->Advertise);
     logNumbers({{OPERATIONAL_MODE_LABEL, operationalFlags->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
     logNumbers({MEMBERS(operationalFlags, Willing, Error, Synced)});
@@ -66,7 +66,7 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logHeadingAndAdvertise(ADMIN_HEADING, qcn->admin.Advertise);
+    logHeadingAndAdvertiseFlag(ADMIN_HEADING, qcn->admin.Advertise);
     logNumbers({MEMBERS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
     logLine("ReadyBitMap=0x%X", qcn->admin.ReadyBitMap);
@@ -77,18 +77,18 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 
 static void logDcbFlags(const MalDcbAdminFlags& flags)
 {
-    logHeadingAndAdvertise(ADMIN_HEADING, flags.Advertise, " = ");
+    logHeadingAndAdvertiseFlag(ADMIN_HEADING, flags.Advertise, " = ");
     logNumbers({MEMBERS(&flags, Enabled, Willing)}, " = ");
 }
 
 static void logDcbFlags(const MalDcbOperationalFlags& flags)
 {
-    logHeadingAndAdvertise(OPERATIONAL_HEADING, flags.Advertise, " = ");
+    logHeadingAndAdvertiseFlag(OPERATIONAL_HEADING, flags.Advertise, " = ");
     logNumbers({{OPERATIONAL_MODE_LABEL, flags.OperationalMode}, MEMBERS(&flags, Willing, Error, Synced)}, " = ");
 }
 
 template <typename Settings>
-static void logFlagsAndPriorityGroups(const Settings& settings)
+static void logDcbFlagsAndPriorityGroups(const Settings& settings)
 {
     logDcbFlags(settings.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
@@ -103,20 +103,20 @@ void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* grou
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logFlagsAndPriorityGroups(groups->admin);
-    logFlagsAndPriorityGroups(groups->operational);
+    logDcbFlagsAndPriorityGroups(groups->admin);
+    logDcbFlagsAndPriorityGroups(groups->operational);
 }
 
 // Logs the priority groups that are written to a port.
 void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups)
 {
     if (logHeadingIfTracing(title, status))
-        logFlagsAndPriorityGroups(*groups);
+        logDcbFlagsAndPriorityGroups(*groups);
 }
 
 // Logs the flags of the settings, and the first application as an example.
 template <typename Settings>
-static void logFlagsAndFirstApplication(const Settings& settings)
+static void logDcbFlagsAndFirstApplication(const Settings& settings)
 {
     const MalAppTlvEntry* first = settings.entries;
     logDcbFlags(settings.flags);
@@ -130,6 +130,6 @@ void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* 
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logFlagsAndFirstApplication(applications->admin);
-    logFlagsAndFirstApplication(applications->operational);
+    logDcbFlagsAndFirstApplication(applications->admin);
+    logDcbFlagsAndFirstApplication(applications->operational);
 }

@@ -163,7 +163,7 @@ static int32_t readPriorityGroupCountOrDefault(const MalNode& setting, int32_t d
 }
 
 template <typename Flags>
-static RM_STATUS readFlagsAndPriorityGroups(const MalNode& setting, MalPgSettings<Flags>& values)
+static RM_STATUS readDcbFlagsAndPriorityGroups(const MalNode& setting, MalPgSettings<Flags>& values)
 {
     RM_STATUS status = readDcbFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
@@ -195,9 +195,9 @@ RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
     // groups) for the settings of the administrator.
     groups->operational.NumPGSupported = readPriorityGroupCountOrDefault(nodes.operational, /* defaultCount */ 0);
     groups->admin.NumPGSupported = readPriorityGroupCountOrDefault(nodes.admin, /* defaultCount */ MAL_PRIORITY_GROUPS);
-    if (const RM_STATUS failed = readFlagsAndPriorityGroups(nodes.admin, groups->admin))
+    if (const RM_STATUS failed = readDcbFlagsAndPriorityGroups(nodes.admin, groups->admin))
         return failed;
-    if (const RM_STATUS failed = readFlagsAndPriorityGroups(nodes.operational, groups->operational))
+    if (const RM_STATUS failed = readDcbFlagsAndPriorityGroups(nodes.operational, groups->operational))
         return failed;
     const RM_STATUS operationalStatus =
         readGroup15Priorities(nodes.operational, groups->operational.PG15PriorityMembership);
@@ -223,7 +223,7 @@ static RM_STATUS readPresentValueIfUnchanged(const MalNode& group, MalPropertyKi
 
 // Writes the priorities and the bandwidth of a group. The service always sets both values, so a value that must not
 // change is read and sent again.
-static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
+static RM_STATUS writePriorityGroup(const MalNode& group, MalPgEntry entry)
 {
     if (const RM_STATUS failed =
             readPresentValueIfUnchanged(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
@@ -240,7 +240,7 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     const FeatureNodes nodes = findPriorityGroupNodes(port);
     RM_STATUS status = nodes.status();
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = writeGroup(nodes.admin.findChildByNumber(GROUP, i), groups->groups[i]);
+        status = writePriorityGroup(nodes.admin.findChildByNumber(GROUP, i), groups->groups[i]);
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
     const MalNode property = nodes.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
@@ -311,13 +311,13 @@ RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn)
 
 static constexpr char APPLICATION[] = "ApplicationTLV", CONFIGURED_APPLICATIONS[] = "AdministratorTLVSetting";
 
-static MalNode findApplicationsNode(int32_t port)
+static MalNode findDcbApplicationsNode(int32_t port)
 {
     return MalNode(port) / "DCBX" / "ApplicationTLVGroups";
 }
 
 template <typename Values>
-static RM_STATUS readApplications(const MalNode& setting, Values& values)
+static RM_STATUS readDcbFlagsAndApplications(const MalNode& setting, Values& values)
 {
     RM_STATUS status = readDcbFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_MAX_APP_TLVS; ++i) {
@@ -332,23 +332,23 @@ static RM_STATUS readApplications(const MalNode& setting, Values& values)
 
 RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications)
 {
-    const MalNode node = findApplicationsNode(port);
-    if (const RM_STATUS failed = readApplications(node / CONFIGURED_APPLICATIONS, applications->admin))
+    const MalNode node = findDcbApplicationsNode(port);
+    if (const RM_STATUS failed = readDcbFlagsAndApplications(node / CONFIGURED_APPLICATIONS, applications->admin))
         return failed;
-    return readApplications(node / "OperationalTLVSettings", applications->operational);
+    return readDcbFlagsAndApplications(node / "OperationalTLVSettings", applications->operational);
 }
 
 // Writes only the flags for the applications, and not the applications.
 RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications)
 {
-    return writeFlagProperties(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
+    return writeFlagProperties(findDcbApplicationsNode(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
                                {MEMBERS(&applications->admin.flags, Advertise, Enabled, Willing)});
 }
 
 RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 {
     // The last parameter of the action is an OUI, which the library never sends.
-    return MalAction(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, "AddApplicationTLV")
+    return MalAction(findDcbApplicationsNode(port) / CONFIGURED_APPLICATIONS, "AddApplicationTLV")
         .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, omittedArgument()});
 }
 
@@ -373,7 +373,7 @@ static RM_STATUS checkPortHasNoDcbApplications(const MalNode& setting)
 // Deletes all applications of a port.
 RM_STATUS MAL_DelAppTlv(int32_t port)
 {
-    const MalNode setting = findApplicationsNode(port) / CONFIGURED_APPLICATIONS;
+    const MalNode setting = findDcbApplicationsNode(port) / CONFIGURED_APPLICATIONS;
     const MalAction remove(setting, "DeleteApplicationTLV");
     if (remove.status())
         return remove.status();

@@ -61,7 +61,7 @@ RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physi
     return status;
 }
 
-static bool hasAddressAndPort(const MAL_SendTargetPortal& portal, const RM_IP_INFO& wanted)
+static bool hasSameAddressAndPort(const MAL_SendTargetPortal& portal, const RM_IP_INFO& wanted)
 {
     const bool isIpv6 = wanted.flags & RM_IP_V6;
     const auto address = isIpv6 ? std::span<const uint8_t>(portal.address.v6.bytes) : portal.address.v4;
@@ -80,7 +80,7 @@ RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* port
         return failed;
     }
     const auto* found = std::find_if(portals, portals + count,
-                                     [&](const auto& candidate) { return hasAddressAndPort(candidate, *portal); });
+                                     [&](const auto& candidate) { return hasSameAddressAndPort(candidate, *portal); });
     if (found == portals + count) {
         iSCSI_WriteDebugLog("%s():  portal not found.", CALL);
         return RM_STATUS_ERROR;

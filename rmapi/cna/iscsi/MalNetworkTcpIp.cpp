@@ -125,8 +125,8 @@ struct ActionValue {
 
 // Appends one text for each value to `arguments`: the new text if the caller wants a change, and otherwise the present
 // text from `node`, or the default text if there is none.
-RM_STATUS appendValuesAndReadMissingOnes(const MalNode& node, std::initializer_list<ActionValue> values,
-                                         MalArguments& arguments)
+RM_STATUS appendNewOrPresentValues(const MalNode& node, std::initializer_list<ActionValue> values,
+                                   MalArguments& arguments)
 {
     for (const ActionValue& value : values) {
         if (value.isNew) {
@@ -184,7 +184,7 @@ RM_STATUS TcpIpChange::configureVlan()
     if (!id.isNew && !priority.isNew)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendValuesAndReadMissingOnes(m_tcpIp, {id, priority}, arguments))
+    if (const RM_STATUS failed = appendNewOrPresentValues(m_tcpIp, {id, priority}, arguments))
         return failed;
     return runVlanActionAndRenewDhcpAddress("ConfigureVLAN", arguments);
 }
@@ -241,7 +241,7 @@ RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
     if (!address.isNew && !mask.isNew)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendValuesAndReadMissingOnes(m_tcpIp, {address, mask}, arguments))
+    if (const RM_STATUS failed = appendNewOrPresentValues(m_tcpIp, {address, mask}, arguments))
         return failed;
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
@@ -282,7 +282,7 @@ RM_STATUS TcpIpChange::changeIpv6Addresses()
     // Write all three addresses, even if the caller changes only one. The other ones are written with their present
     // values. The first argument of the action is the index of the address.
     MalArguments addresses;
-    RM_STATUS status = appendValuesAndReadMissingOnes(m_ipv6, {linkLocal, routable1, routable2}, addresses);
+    RM_STATUS status = appendNewOrPresentValues(m_ipv6, {linkLocal, routable1, routable2}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)
         status = runAction(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});
     return status;

@@ -18,14 +18,14 @@
 
 // Replaces each function of the service if there is no service. MAL_VERSION_MISMATCH also stands for this case.
 template <typename... Arguments>
-static uint32_t reportNoService(Arguments...)
+static uint32_t returnVersionMismatch(Arguments...)
 {
     return MAL_VERSION_MISMATCH;
 }
 
-static constexpr MalService NO_SERVICE = {reportNoService, reportNoService, reportNoService, reportNoService,
-                                          reportNoService, reportNoService, reportNoService, reportNoService,
-                                          reportNoService, reportNoService};
+static constexpr MalService NO_SERVICE = {
+    returnVersionMismatch, returnVersionMismatch, returnVersionMismatch, returnVersionMismatch, returnVersionMismatch,
+    returnVersionMismatch, returnVersionMismatch, returnVersionMismatch, returnVersionMismatch, returnVersionMismatch};
 static std::atomic<const MalService*> currentService = &NO_SERVICE;
 
 void setMalService(const MalService* service)

@@ -13,7 +13,7 @@ int MAL_isControllerAlive(int32_t controller)
 }
 
 // Makes a list of texts. If one of them cannot be read, all texts of the list that are empty become "Not Available".
-static MalRowList makeTextList(std::initializer_list<MalRow> rows)
+static MalRowList makeTextPropertyList(std::initializer_list<MalRow> rows)
 {
     return {MAL_TEXTS, rows, MAL_STOP_IF_BUSY, MAL_NOT_AVAILABLE_IF_EMPTY};
 }
@@ -21,18 +21,18 @@ static MalRowList makeTextList(std::initializer_list<MalRow> rows)
 static RM_STATUS readPropertiesOfControllerNode(const MalNode& controller, MAL_ControllerProperties* properties)
 {
     // These four lists of texts must remain separate: if a text cannot be read, the empty texts of the same list become
-    // "Not Available" (see makeTextList()).
+    // "Not Available" (see makeTextPropertyList()).
     const RM_STATUS status = readProperties(
-        controller,
-        {makeTextList({MEMBERS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
-                               ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
-                               ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
-         {MAL_INTEGERS, {MEMBERS(properties, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
-         makeTextList({MEMBERS(properties, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion,
-                               FCoEFCODEVersion, UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion,
-                               PXEBIOSVersion)}),
-         makeTextList({MEMBERS(properties, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
-         makeTextList({MEMBERS(properties, FFVName)})});
+        controller, {makeTextPropertyList(
+                         {MEMBERS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
+                                  ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
+                                  ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
+                     {MAL_INTEGERS, {MEMBERS(properties, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
+                     makeTextPropertyList({MEMBERS(properties, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion,
+                                                   FCoEEFIVersion, FCoEFCODEVersion, UEFIBIOSVersion, UEFINICVersion,
+                                                   UEFIFCODEVersion, UEFISCSIVersion, PXEBIOSVersion)}),
+                     makeTextPropertyList({MEMBERS(properties, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
+                     makeTextPropertyList({MEMBERS(properties, FFVName)})});
     properties->BandcoreOnDieTemperature &= 0xFF;  // only the low byte contains the temperature
     return status;
 }
@@ -75,7 +75,7 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
         return busy;
 
     properties->NCSIVersion[0] = '\0';
-    return readPropertiesOrDefaults(controller / "NCSI", {makeTextList({MEMBERS(properties, NCSIVersion)})});
+    return readPropertiesOrDefaults(controller / "NCSI", {makeTextPropertyList({MEMBERS(properties, NCSIVersion)})});
 }
 
 RM_STATUS MAL_SetDizaDebugLevel(uint32_t level)

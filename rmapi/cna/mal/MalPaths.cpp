@@ -102,8 +102,8 @@ static bool parseArguments(uint32_t count, const char* const* texts, std::vector
 
 // Copies the values of the arguments to `sortedValues`, in the order in which the action expects its parameters.
 // Returns false if a required argument is missing, or if there are too many arguments.
-static bool copyValuesInParameterOrder(const MalActionDescription& action, const std::vector<Argument>& arguments,
-                                       MalArguments& sortedValues)
+static bool checkAndSortArguments(const MalActionDescription& action, const std::vector<Argument>& arguments,
+                                  MalArguments& sortedValues)
 {
     if (arguments.size() > action.count)
         return false;
@@ -133,7 +133,7 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
     if (const RM_STATUS failed = malDescribeAction(parent, action, description))
         return failed;
     MalArguments sortedValues(MAL_MAX_PARAMETERS);  // parameters that the caller omits keep the text ABSENT
-    if (!copyValuesInParameterOrder(description, arguments, sortedValues))
+    if (!checkAndSortArguments(description, arguments, sortedValues))
         return RM_STATUS_ERROR_INVALID_ARG;
 
     const RM_STATUS status = MalAction(parent, action).run(sortedValues, {.keepServiceStatus = true});

@@ -139,7 +139,7 @@ static bool isOptionalProperty(MalPropertyKind kind, const char* name)
 }
 
 // Stores the value for a property that cannot be read (see MalPropertyKind).
-static void storeDefault(MalPropertyKind kind, const MalRow& row)
+static void storeDefaultPropertyValue(MalPropertyKind kind, const MalRow& row)
 {
     switch (kind) {
         case MAL_FLAGS:
@@ -177,7 +177,7 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
         // addresses are exceptions, whose reason is not known.
         const bool isBusy = status == RM_STATUS_ERROR_HBA_BUSY;
         if (!isBusy || kind == MAL_FLAGS || kind == MAL_MACS)
-            storeDefault(kind, row);
+            storeDefaultPropertyValue(kind, row);
         if (isBusy && kind != MAL_MACS)
             return status;
         if (!isOptionalProperty(kind, row.name))
@@ -221,8 +221,8 @@ RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> 
 }
 
 // Reads properties of the same kind into members that all have `width` bytes.
-static RM_STATUS readPropertiesOfSameWidth(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
-                                           const MAL_PropertyItem* items)
+static RM_STATUS readPropertiesOfSameSize(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
+                                          const MAL_PropertyItem* items)
 {
     std::vector<MalRow> rows;
     for (const MAL_PropertyItem& item : std::span(items, count))
@@ -232,47 +232,47 @@ static RM_STATUS readPropertiesOfSameWidth(int32_t node, MalPropertyKind kind, s
 
 RM_STATUS MAL_GetBoolProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_FLAGS, sizeof(int32_t), count, items);
+    return readPropertiesOfSameSize(node, MAL_FLAGS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetHexProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_HEX, sizeof(uint32_t), count, items);
+    return readPropertiesOfSameSize(node, MAL_HEX, sizeof(uint32_t), count, items);
 }
 
 RM_STATUS MAL_GetHex64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_HEX, sizeof(uint64_t), count, items);
+    return readPropertiesOfSameSize(node, MAL_HEX, sizeof(uint64_t), count, items);
 }
 
 RM_STATUS MAL_GetIntProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_INTEGERS, sizeof(int32_t), count, items);
+    return readPropertiesOfSameSize(node, MAL_INTEGERS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetInt64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_INTEGERS, sizeof(int64_t), count, items);
+    return readPropertiesOfSameSize(node, MAL_INTEGERS, sizeof(int64_t), count, items);
 }
 
 RM_STATUS MAL_GetIpAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
+    return readPropertiesOfSameSize(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetIpV6AddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
+    return readPropertiesOfSameSize(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
 }
 
 RM_STATUS MAL_GetMacAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_MACS, MAL_MAC_BYTES, count, items);
+    return readPropertiesOfSameSize(node, MAL_MACS, MAL_MAC_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameWidth(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
+    return readPropertiesOfSameSize(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
 }
 
 // ---- Writing

@@ -7,8 +7,8 @@
 // Reads product data from several properties with hexadecimal digits, for example "VPDData0" to "VPDData8". `length` is
 // the buffer size before the call, and the number of stored bytes afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the
 // buffer is too small.
-static RM_STATUS readProductDataChunks(const MalNode& node, const char* namePrefix, size_t count, uint8_t* data,
-                                       uint32_t& length)
+static RM_STATUS readProductDataFromProperties(const MalNode& node, const char* namePrefix, size_t count, uint8_t* data,
+                                               uint32_t& length)
 {
     struct Chunk {
         std::string name;
@@ -49,7 +49,7 @@ RM_STATUS MAL_GetVPD(int32_t function, uint8_t* data, uint32_t* length)
     constexpr uint32_t CHUNKS = 9;       // the service has the properties "VPDData0" to "VPDData8"
     if (const RM_STATUS failed = checkProductDataBuffer(data, length, MIN_SIZE))
         return failed;
-    return readProductDataChunks(MalNode(function) / "VPD", "VPDData", CHUNKS, data, *length);
+    return readProductDataFromProperties(MalNode(function) / "VPD", "VPDData", CHUNKS, data, *length);
 }
 
 RM_STATUS MAL_GetFRUVPD(int32_t controller, uint8_t* data, uint32_t* length)
@@ -61,5 +61,5 @@ RM_STATUS MAL_GetFRUVPD(int32_t controller, uint8_t* data, uint32_t* length)
     const MalNode vpd = MalNode(controller) / "FRUVPD";
     if (vpd.status())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return readProductDataChunks(vpd, "FRUVPDData", CHUNKS, data, *length);
+    return readProductDataFromProperties(vpd, "FRUVPDData", CHUNKS, data, *length);
 }

@@ -118,9 +118,9 @@ private:
     using FamilyCheck = int (*)(uint32_t device);  // returns 1 if a device ID belongs to a family
 
     void ReadLoopbackSupport();
-    void SetAdapterAndInstanceNumber(CnaFunction& function, size_t instance);
+    void SetInstanceNumberAndAdapter(CnaFunction& function, size_t instance);
     void CreateInitiators(iSCSI& function, int* nextBoard);
-    void CopyValuesBetweenPortObjects(HbaPort& hbaPort, CnaPort& port);
+    void CopyPortValuesInBothDirections(HbaPort& hbaPort, CnaPort& port);
     void AddFcoeFunction(const HbaPort& hbaPort, CnaPort& port);
     // Finds the port that has the port number of the function, and adds the function to this port. Also increases a
     // counter of the port, for example CnaPort::m_NICCount.
@@ -133,7 +133,7 @@ private:
     void StoreIfPrimaryFunction(CnaFunction& function);
     void UpdateBaseMAC(const NIC& function);
     void SetDefaultAdapterModelIfMissing();
-    void ReplaceGenerationOfDirezovAndMorvane(const NIC& function);
+    void SetGenerationIfDirezovOrMorvane(const NIC& function);
 
     void CopyFirmwareVersionsAndStatusFrom(const MAL_ControllerProperties& properties);
     void CopyNamesAndAdapterGenerationFrom(const MAL_ControllerProperties& properties);

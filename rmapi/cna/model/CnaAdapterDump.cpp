@@ -29,7 +29,7 @@ static std::string formatAdapterProperties(const CnaAdapter& adapter)
         "\nPersonalityManagementWord : ", adapter.m_PersonalityWord, "\n");
 }
 
-static std::string formatIdentity(const CnaFunction& function, const char* nameLabel)
+static std::string formatNameMacAddressAndPort(const CnaFunction& function, const char* nameLabel)
 {
     return joinWithHexNumbers(
         "  Phys. HBA Tag  : 0x", function.GetHandle(),
@@ -59,7 +59,7 @@ static std::string formatPciIds(const CnaFunction& function)
 static std::string formatIscsiFunction(const iSCSI& function)
 {
     return joinWithHexNumbers(
-        formatIdentity(function, "  HBA Name(Base) : "),
+        formatNameMacAddressAndPort(function, "  HBA Name(Base) : "),
         "\n  PortSpeed      : ", function.m_PortSpeed,
         "\n  PortMaxSpeed   : ", function.m_PortMaxSpeed,
         "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
@@ -91,7 +91,7 @@ static std::string formatInitiator(const iSCSILogicalHBA& logical)
 static std::string formatNic(const NIC& function)
 {
     return joinWithHexNumbers(
-        formatIdentity(function, "  HBA Name       : "),
+        formatNameMacAddressAndPort(function, "  HBA Name       : "),
         "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
         "\n  Current MTUSize: ", function.m_CurrentMTUSize,
         formatDriverNameAndVersion(function),
@@ -133,7 +133,7 @@ static std::string formatPort(const CnaPort& port)
 // clang-format on
 
 // Does not format the FCoE functions, because CRizCNAMgmt::WriteDebug() writes them to another part of the log.
-static std::vector<std::string> formatLogEntries(const CnaAdapter& adapter)
+static std::vector<std::string> formatAdapterForLog(const CnaAdapter& adapter)
 {
     const auto fields = lockFields(&adapter);
     std::vector<std::string> entries = {"Bandcore tag    : 0x" + formatHexNumber(adapter.m_AdapterTag),
@@ -155,6 +155,6 @@ void CnaAdapter::WriteDebug(HBAFeatureLogFile*)
 {
     if (!m_pLog)
         return;
-    for (const std::string& entry : formatLogEntries(*this))
+    for (const std::string& entry : formatAdapterForLog(*this))
         m_pLog->entry(entry);
 }

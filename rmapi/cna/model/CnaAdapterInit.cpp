@@ -62,7 +62,7 @@ void CnaAdapter::ReadLoopbackSupport()
 
 // ---- All kinds of functions
 
-void CnaAdapter::SetAdapterAndInstanceNumber(CnaFunction& function, size_t instance)
+void CnaAdapter::SetInstanceNumberAndAdapter(CnaFunction& function, size_t instance)
 {
     function.m_InstanceNumber = uint32_t(instance);
     function.m_SerialNumber = m_SerialNumber;
@@ -185,7 +185,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 
     for (size_t i = 0; i < tags.size(); ++i) {
         iSCSI& function = *m_iSCSIs.emplace_back(std::make_unique<iSCSI>(tags[i], m_pLog));
-        SetAdapterAndInstanceNumber(function, i);
+        SetInstanceNumberAndAdapter(function, i);
         if (const RM_STATUS failed = function.GetProps(/* unused */ false))
             logEntry(m_pLog, "[InitiSCSIMgmt]GetiSCSIProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
@@ -246,7 +246,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
     for (size_t i = 0; i < tags.size(); ++i) {
         NIC& function = *m_NICs.emplace_back(std::make_unique<NIC>(tags[i], m_pLog));
         ++m_NICFunctionCount;
-        SetAdapterAndInstanceNumber(function, i);
+        SetInstanceNumberAndAdapter(function, i);
         function.m_VirtualBoardNum = uint32_t(*nextBoard);
         ++*nextBoard;
         if (const RM_STATUS failed = function.GetProps(/* unused */ true))
@@ -266,13 +266,13 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         m_pMgmt->AddFunctionUnderName(function.m_HbaName, function);
         m_pMgmt->AddFunctionUnderCurrentMAC(function);
         StoreIfPrimaryFunction(function);
-        ReplaceGenerationOfDirezovAndMorvane(function);
+        SetGenerationIfDirezovOrMorvane(function);
     }
 }
 
 // Replaces the generation of a Direzov or Morvane adapter. SetAdapterGenerationByDeviceId() would keep a generation
 // that is already known.
-void CnaAdapter::ReplaceGenerationOfDirezovAndMorvane(const NIC& function)
+void CnaAdapter::SetGenerationIfDirezovOrMorvane(const NIC& function)
 {
     constexpr uint16_t MORVANE_NIC = 0x0720;
     if (function.m_VendorId != RIZ_PCI_VENDOR_ID)
@@ -334,14 +334,14 @@ void CnaAdapter::InitFCoEMgmt()
         logEntry(m_pLog, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ", name,
                  "\nHbaPort DefaultWWPN : ", factoryName,
                  "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
-        CopyValuesBetweenPortObjects(*hbaPort, **port);
+        CopyPortValuesInBothDirections(*hbaPort, **port);
         AddFcoeFunction(*hbaPort, **port);
     }
 }
 
 // Copies values between a port of the inventory and its CnaPort. The CnaPort and its adapter receive values that the
 // driver reports, and the port of the inventory receives values that the management service reports.
-void CnaAdapter::CopyValuesBetweenPortObjects(HbaPort& hbaPort, CnaPort& port)
+void CnaAdapter::CopyPortValuesInBothDirections(HbaPort& hbaPort, CnaPort& port)
 {
     port.m_FCoEWWPN = hbaPort.m_HbaName;
     port.m_BoardNum = hbaPort.m_BoardNum;

@@ -320,7 +320,7 @@ HBA_NAME getMacAddressOfFcoePort(const HbaPort& port)
 }
 
 // Returns RM_STATUS_ERROR if the service has not reported the type of the port's interface.
-RM_STATUS getInterfaceType(const Objects& objects, uint32_t* value)
+RM_STATUS getPortInterfaceType(const Objects& objects, uint32_t* value)
 {
     const auto fields = lockFields(&objects.adapter);
     if (objects.port.m_InterfaceType.empty())
@@ -432,7 +432,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
             getCableLength(*objects, value);
             return RM_STATUS_OK;
         case INTERFACE_TYPE:
-            return getInterfaceType(*objects, value);
+            return getPortInterfaceType(*objects, value);
         case VNTagState:
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
         case HBATemperature:

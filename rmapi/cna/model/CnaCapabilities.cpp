@@ -67,7 +67,7 @@ bool hasProductData(const FunctionInfo& info)
 
 // The meaning of the capability 417 is unknown. All functions have it, except on second-generation ports that only have
 // NIC functions.
-bool hasUnnamedCapability417(const FunctionInfo& info)
+bool supportsFeature417(const FunctionInfo& info)
 {
     if (info.isDirezov())
         return true;
@@ -86,7 +86,7 @@ bool canSetSriov(const FunctionInfo& info)
 }
 
 // The meaning of the capability 441 is unknown.
-bool hasUnnamedCapability441(const FunctionInfo& info)
+bool supportsFeature441(const FunctionInfo& info)
 {
     if (info.isMorvane())
         return info.model.IsETSAvailable(info.name);
@@ -95,7 +95,7 @@ bool hasUnnamedCapability441(const FunctionInfo& info)
 
 // The meaning of the capability 443 is unknown. In the second generation, the functions of a port with both NIC and
 // iSCSI functions do not have it. Direzov and Morvane adapters never belong to the second generation.
-bool hasUnnamedCapability443(const FunctionInfo& info)
+bool supportsFeature443(const FunctionInfo& info)
 {
     return info.isDirezov() || info.isMorvane() || info.isAfterSecondGeneration() ||
            (info.adapter && !info.model.is_NIC_iSCSI_Combo(info.name));
@@ -144,7 +144,7 @@ constexpr struct {
     {{FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}, VALUE(info.isTwistedPair())},
     {{FEATURE_CNA_NIC_FCOE_COMBO}, VALUE(info.model.is_NIC_FCoE_Combo(info.name))},
     {{FEATURE_CNA_NIC_ISCSI_COMBO}, VALUE(info.model.is_NIC_iSCSI_Combo(info.name))},
-    {{FEATURE_CNA_417}, VALUE(hasUnnamedCapability417(info))},
+    {{FEATURE_CNA_417}, VALUE(supportsFeature417(info))},
 
     // These capabilities depend on the adapter, for example on its family.
     {{FEATURE_DIREZOV_CNA}, VALUE(info.isDirezov())},
@@ -154,7 +154,7 @@ constexpr struct {
     {{FEATURE_VPD}, VALUE(hasProductData(info))},
     {{FEATURE_CNA_DDRDMA_TEST}, VALUE(!info.isDirezov())},
     {{FEATURE_CNA_PERSONALITY}, VALUE(info.function && !info.isDirezov())},
-    {{FEATURE_CNA_443}, VALUE(hasUnnamedCapability443(info))},
+    {{FEATURE_CNA_443}, VALUE(supportsFeature443(info))},
     {{HAS_LOOPBACK}, VALUE(info.adapter&& info.adapter->isLoopbackSupported())},
 
     // These capabilities have the same value for all functions of this host.
@@ -169,7 +169,7 @@ constexpr struct {
     {{SRIOV_ENABLED}, VALUE(info.model.IsAdapterSRIOVEnabled(info.name))},
     {{SRIOV_SETTABLE}, VALUE(canSetSriov(info))},
     {{HAS_DCB}, VALUE(info.model.IsDCBAvailable(info.name))},
-    {{FEATURE_CNA_441}, VALUE(hasUnnamedCapability441(info))},
+    {{FEATURE_CNA_441}, VALUE(supportsFeature441(info))},
     {{FEATURE_CNA_445}, VALUE(info.model.IsQCNAvailable(info.name))},
     {{HAS_ZJFLEX}, VALUE(info.model.IsZJFLEXAvailable(info.name))},
     {{PORTS_REMOVABLE}, VALUE(info.model.IsPortRemoveAvailable(info.name))},

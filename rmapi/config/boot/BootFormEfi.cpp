@@ -50,7 +50,7 @@ constexpr auto SETTINGS = createSettingsTable(USUAL_SPEED), PELLIX_SETTINGS = cr
 
 // Returns the table that says for each setting where region 10 contains it, and which values are valid. One family of
 // adapters has its own codes for the speeds.
-BootSettingsTable<Efi> getEfiBootSettingsTable(int board)
+BootSettingsTable<Efi> getEfiBootSettingsLayout(int board)
 {
     return usesPellixSpeedCodes(board) ? PELLIX_SETTINGS : SETTINGS;
 }
@@ -118,7 +118,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     BFS_InitBootStructEFI(params);
     params->DefaultAlpa.Value = region0->alPa;
     if (hasSignature(region10, gSigRegion10)) {
-        loadSettingsFromImage(*params, getEfiBootSettingsTable(board), region10);
+        loadSettingsFromImage(*params, getEfiBootSettingsLayout(board), region10);
         if (supportsOnlyPointToPoint(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
@@ -150,7 +150,7 @@ RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const ui
 RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 {
     initRegionImageWithSignature(image, REGION_SIZE_EFI, gSigRegion10);
-    storeSettingsInImage(*params, getEfiBootSettingsTable(board), image);
+    storeSettingsInImage(*params, getEfiBootSettingsLayout(board), image);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
         storeBootDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
     return RM_STATUS_OK;

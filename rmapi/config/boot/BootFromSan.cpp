@@ -68,7 +68,7 @@ RM_STATUS readFabricAssignedBootLunEnabled(int board, RM_BOOT_PARAM& item)
     return RM_STATUS_OK;
 }
 
-RM_STATUS readX86Settings(int board, RM_BOOT_PARAMS_X86& params)
+RM_STATUS readX86BootSettings(int board, RM_BOOT_PARAMS_X86& params)
 {
     RegionImages images;
     if (const RM_STATUS failed = readBootRegionImages(board, readX86SettingsRegions, images))
@@ -86,7 +86,7 @@ RM_STATUS readOpenBootSettings(int board, RM_BOOT_PARAMS_OB& params)
     return BFS_BuildBootStructOB(board, images.region8, images.bootState, &params);
 }
 
-RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
+RM_STATUS readEfiBootSettings(int board, RM_BOOT_PARAMS_EFI& params)
 {
     RegionImages images;
     if (const RM_STATUS failed = readBootRegionImages(board, readEfiSettingsRegion, images))
@@ -95,7 +95,7 @@ RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
     return readFabricAssignedBootLunEnabled(board, params.FABLEnabled);
 }
 
-RM_STATUS readEfiSettingsAndNvmeIfSupported(int board, RM_BOOT_PARAMS_EFI_V2& params)
+RM_STATUS readEfiAndNvmeBootSettings(int board, RM_BOOT_PARAMS_EFI_V2& params)
 {
     RegionImages images;
     if (const RM_STATUS failed = readBootRegionImages(board, readEfiSettingsRegion, images))
@@ -267,7 +267,7 @@ RM_STATUS writeEfiSettings(int board, const RM_BOOT_PARAMS_EFI& params)
     return writeEfiSettingsAndNvmeDevices(board, params, nullptr);
 }
 
-RM_STATUS writeEfiSettingsAndNvmeIfSupported(int board, const RM_BOOT_PARAMS_EFI_V2& params)
+RM_STATUS writeEfiAndNvmeBootSettings(int board, const RM_BOOT_PARAMS_EFI_V2& params)
 {
     bool hasNvme;
     if (const RM_STATUS failed = readNvmeBootSupport(board, hasNvme))
@@ -293,8 +293,8 @@ RM_STATUS checkBootSettingsAccess(int board, const void* record)
 
 // Reads the settings into `record`. If `record` is null, prints the content of the flash regions with the settings.
 template <typename Record>
-RM_STATUS readSettingsOrPrintDebugDumpIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&),
-                                             RM_STATUS (*print)(int))
+RM_STATUS readSettingsOrPrintRegionsIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&),
+                                           RM_STATUS (*print)(int))
 {
     if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
@@ -319,24 +319,23 @@ RM_STATUS writeSettingsOrDefaultsIfNull(int board, const Record* record, RM_STAT
 
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return readSettingsOrPrintDebugDumpIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
+    return readSettingsOrPrintRegionsIfNull(board, params, readX86BootSettings, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return readSettingsOrPrintDebugDumpIfNull(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
+    return readSettingsOrPrintRegionsIfNull(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return readSettingsOrPrintDebugDumpIfNull(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
+    return readSettingsOrPrintRegionsIfNull(board, params, readEfiBootSettings, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readSettingsOrPrintDebugDumpIfNull(board, params, readEfiSettingsAndNvmeIfSupported,
-                                              XLRM_GetBootParamsEFIRaw_V2);
+    return readSettingsOrPrintRegionsIfNull(board, params, readEfiAndNvmeBootSettings, XLRM_GetBootParamsEFIRaw_V2);
 }
 
 // The functions with "Init" in their names write the default settings.
@@ -358,6 +357,5 @@ RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
 RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return writeSettingsOrDefaultsIfNull(board, params, writeEfiSettingsAndNvmeIfSupported,
-                                         XLRM_SetBootParamsEFIInit_V2);
+    return writeSettingsOrDefaultsIfNull(board, params, writeEfiAndNvmeBootSettings, XLRM_SetBootParamsEFIInit_V2);
 }

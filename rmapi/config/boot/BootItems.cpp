@@ -10,7 +10,7 @@
 // ---- Fields
 
 // Returns the size of the mask in bytes. Zero bytes above its highest bit do not count.
-static size_t getSizeInBytes(uint32_t mask)
+static size_t countBytesCoveredByMask(uint32_t mask)
 {
     return (std::bit_width(mask) + 7) / 8;
 }
@@ -19,7 +19,7 @@ static size_t getSizeInBytes(uint32_t mask)
 int32_t ImageField::load(const uint8_t* image) const
 {
     uint32_t bits = 0;
-    memcpy(&bits, image + offset, getSizeInBytes(mask));
+    memcpy(&bits, image + offset, countBytesCoveredByMask(mask));
     bits &= mask;
     if (kind == NUMBER)
         return int32_t(bits >> std::countr_zero(mask));
@@ -31,7 +31,7 @@ int32_t ImageField::load(const uint8_t* image) const
 
 // Returns the bits that stand for this value of the setting in the flash region. They are already at the position of
 // `field.mask`.
-static uint32_t convertValueToImageBits(const ImageField& field, int32_t value)
+static uint32_t convertValueToFieldBits(const ImageField& field, int32_t value)
 {
     if (field.kind == ImageField::CODE) {
         const auto row = std::ranges::find(field.codeTable->rows, value, &CodeTable::Row::value);
@@ -47,8 +47,8 @@ void ImageField::storeInImage(uint8_t* image, int32_t value) const
 {
     // The bits of this field are still zero in the image. The bytes can also contain bits of other fields, so keep
     // them.
-    for (size_t byte = 0; byte < getSizeInBytes(mask); ++byte) {
-        const uint32_t bits = convertValueToImageBits(*this, value);
+    for (size_t byte = 0; byte < countBytesCoveredByMask(mask); ++byte) {
+        const uint32_t bits = convertValueToFieldBits(*this, value);
         image[offset + byte] |= uint8_t(bits >> (8 * byte));  // the image is little-endian
     }
 }

@@ -112,8 +112,8 @@ static RM_STATUS acquireSemaphoreAndSetBootBiosEnabled(int board, bool enable)
 
 // Checks whether the boot code of the port can be enabled and disabled, and then calls `setOnBoard`. For a NIC
 // function, the management service carries out the change.
-static RM_STATUS checkPortAndSetBootState(HBA_NAME port, uint32_t state,
-                                          RM_STATUS (*setOnBoard)(int board, bool enable))
+static RM_STATUS checkPortAndSetBootEnabled(HBA_NAME port, uint32_t state,
+                                            RM_STATUS (*setOnBoard)(int board, bool enable))
 {
     const bool enable = state & 1;  // only the lowest bit of the state has a meaning, the others are ignored
     if (hasFeature(port, FEATURE_CNA_NIC))
@@ -130,12 +130,12 @@ static RM_STATUS checkPortAndSetBootState(HBA_NAME port, uint32_t state,
 
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
 {
-    return checkPortAndSetBootState(port, state, acquireSemaphoreAndSetBootBiosEnabled);
+    return checkPortAndSetBootEnabled(port, state, acquireSemaphoreAndSetBootBiosEnabled);
 }
 
 RM_STATUS setBootBiosStateOfLockedPort(HBA_NAME port, uint32_t state)
 {
-    return checkPortAndSetBootState(port, state, setBootBiosEnabled);
+    return checkPortAndSetBootEnabled(port, state, setBootBiosEnabled);
 }
 
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)

@@ -98,7 +98,7 @@ static bool readModprobeLines(const char* path, Lines& lines)
     return true;
 }
 
-static RM_STATUS readOptionsFile(Lines& lines)
+static RM_STATUS readModprobeOptionsFile(Lines& lines)
 {
     const char* path = findOrCreateOptionsFile();
     return path && readModprobeLines(path, lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
@@ -109,7 +109,7 @@ char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     constexpr size_t SPARE_BYTES = 32;  // so that the caller can make a line longer
     *count = *width = 0;
     Lines lines;
-    *status = readOptionsFile(lines);
+    *status = readModprobeOptionsFile(lines);
     return *status == RM_STATUS_OK ? allocateBlockWithLines(lines, SPARE_BYTES, count, width, status) : nullptr;
 }
 
@@ -131,7 +131,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 {
     const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count);
     Lines lines;
-    if (status == RM_STATUS_OK && readOptionsFile(lines) == RM_STATUS_OK)
+    if (status == RM_STATUS_OK && readModprobeOptionsFile(lines) == RM_STATUS_OK)
         for (const std::string& line : lines)
             copyModprobeOptionsToParamList(line, *count);
     return status;
@@ -232,13 +232,13 @@ static std::string extractAndChangeOptions(Lines& lines, const RequestedParam& p
     return options.empty() ? options : options + '\n';
 }
 
-static RM_STATUS changeOptionsFile(const RequestedParam& param)
+static RM_STATUS setParamInModprobeOptionsFile(const RequestedParam& param)
 {
     const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     Lines lines;
-    if (const RM_STATUS status = readOptionsFile(lines))
+    if (const RM_STATUS status = readModprobeOptionsFile(lines))
         return status;
     // Afterwards, `lines` contains neither the driver's options nor their header.
     const std::string options = extractAndChangeOptions(lines, param);
@@ -255,7 +255,7 @@ RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
         return status;
     if (!param.isInRange() && !param.isDefault())  // some parameters have a default value outside their limits
         return RM_STATUS_ERROR_PARAM_RANGE;
-    const RM_STATUS status = changeOptionsFile(param);
+    const RM_STATUS status = setParamInModprobeOptionsFile(param);
     if (status == RM_STATUS_OK)
         fork_ramdisk_task();
     return status;

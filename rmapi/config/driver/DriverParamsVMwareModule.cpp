@@ -45,7 +45,7 @@ static Lines readModuleOptions(const std::string& module)
 
 // Reads the name of the port's driver, which is a kernel module. `module` remains empty if the HBA API does not list
 // the port.
-static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
+static RM_STATUS readKernelModuleName(HBA_NAME port, std::string& module)
 {
     constexpr size_t MAX_LENGTH = 15;  // sufficient for the names of our drivers
     HbaApiPort api(port, "GetDriverParamsGlobalVMware");
@@ -67,7 +67,7 @@ static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
 RM_STATUS copyModuleOptionsToParamList(HBA_NAME port, uint32_t count)
 {
     std::string module;
-    if (const RM_STATUS failed = readModuleName(port, module))
+    if (const RM_STATUS failed = readKernelModuleName(port, module))
         return failed;
     if (module.empty())  // the HBA API does not list the port, so gDriverParamsBuf1 does not change
         return RM_STATUS_OK;

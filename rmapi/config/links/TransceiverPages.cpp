@@ -46,7 +46,7 @@ bool isPrintableText(const uint8_t* page, Text text)
                        [](uint8_t character) { return (character >= ' ' && character <= '~') || character == '\t'; });
 }
 
-void decodeIdentifiersAndWavelength(const uint8_t* page, const Layout& layout, RM_SFF_SUMMARY& summary)
+void decodeTransceiverTypeAndWavelength(const uint8_t* page, const Layout& layout, RM_SFF_SUMMARY& summary)
 {
     constexpr size_t FC_SPEEDS = 10;
     summary.Identifier = page[layout.identifiers];
@@ -111,7 +111,7 @@ void decodeTransceiverPages(const TransceiverPages& pages, RM_SFF_SUMMARY& summa
     // is missing.
     summary.VendorValid = !a0.isMissing || (!isQsfp && isPrintableText(a2.bytes, VENDOR_AREA_IN_PAGE_A2.name));
     if (summary.SerialIdValid)
-        decodeIdentifiersAndWavelength(a0.bytes, layout, summary);
+        decodeTransceiverTypeAndWavelength(a0.bytes, layout, summary);
     if (summary.DiagnosticsValid)
         decodeDiagnostics(diagnosticsPage.bytes, layout, summary);
     if (summary.VendorValid)

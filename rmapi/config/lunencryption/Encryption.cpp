@@ -16,7 +16,8 @@ enum class FunctionKind { ReturnsList, ReturnsNoList };
 // After a failure, all calls are refused with the status of this failure, until the library is loaded again (see
 // RmEncryption.h). If a list was too long for the caller's buffer, functions that return a list can still be called.
 template <typename Function>
-static RM_STATUS checkCallIsAllowed(const RizSecEntry<Function>& entry, bool hasValidArguments, FunctionKind kind)
+static RM_STATUS checkEncryptionCallIsPossible(const RizSecEntry<Function>& entry, bool hasValidArguments,
+                                               FunctionKind kind)
 {
     const int32_t lastStatus = gLastRizSecStatus;
     const bool canReadListAgain = kind == FunctionKind::ReturnsList && lastStatus == RIZSEC_MORE_DATA;
@@ -39,13 +40,13 @@ static int32_t callEncryptionLibrary(const RizSecEntry<Function>& entry, auto...
     return status;
 }
 
-// Calls a function of the encryption library that does not return a list. See checkCallIsAllowed() for the reasons why
-// a call is refused.
+// Calls a function of the encryption library that does not return a list. See checkEncryptionCallIsPossible() for the
+// reasons why a call is refused.
 template <typename Function>
-static RM_STATUS checkAndCallEncryptionLibrary(const RizSecEntry<Function>& entry, bool hasValidArguments,
-                                               auto... arguments)
+static RM_STATUS callEncryptionLibraryIfPossible(const RizSecEntry<Function>& entry, bool hasValidArguments,
+                                                 auto... arguments)
 {
-    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, FunctionKind::ReturnsNoList))
+    if (const RM_STATUS failed = checkEncryptionCallIsPossible(entry, hasValidArguments, FunctionKind::ReturnsNoList))
         return failed;
     return callEncryptionLibrary(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
 }
@@ -82,7 +83,7 @@ static RM_STATUS callEncryptionLibraryAndCopyList(const RizSecEntry<Function>& e
                                                   auto... input)
 {
     const bool hasValidArguments = isInputValid && count && entries && *count > 0;
-    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, FunctionKind::ReturnsList))
+    if (const RM_STATUS failed = checkEncryptionCallIsPossible(entry, hasValidArguments, FunctionKind::ReturnsList))
         return failed;
     const auto found = allocateZeroed<From>(size_t(*count), sizeof(From));
     if (!found)
@@ -142,12 +143,12 @@ static void copyTextToCallerBuffer(char* to, const char (&field)[SIZE])
 // Calls a function of the encryption library whose only parameter is a text.
 static RM_STATUS callEncryptionLibraryWithText(const RizSecEntry<int32_t(const char*)>& entry, const char* text)
 {
-    return checkAndCallEncryptionLibrary(entry, hasText(text), text);
+    return callEncryptionLibraryIfPossible(entry, hasText(text), text);
 }
 
 // ---- Adapters
 
-static void copyAdapterEntry(RM_EAdapter& to, const RizSecAdapterEntry& from)
+static void copyEncryptionAdapter(RM_EAdapter& to, const RizSecAdapterEntry& from)
 {
     copyText(to.name, getText(from.adapter.name));
     to.value = from.value;
@@ -157,7 +158,7 @@ static void copyAdapterEntry(RM_EAdapter& to, const RizSecAdapterEntry& from)
 RM_STATUS CRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters)
 {
     return callEncryptionLibraryAndCopyList(pRizSec_ListEAdapters, NO_INPUT_TO_CHECK, count, adapters,
-                                            copyAdapterEntry);
+                                            copyEncryptionAdapter);
 }
 
 RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
@@ -170,7 +171,7 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
     // library defines what it means.
     const bool isValidName = name || (adapter && !*adapter);
     const bool hasValidArguments = isValidName && (on == 0 || on == 1);
-    return checkAndCallEncryptionLibrary(pRizSec_SetSoftwareEncryption, hasValidArguments, &record, on);
+    return callEncryptionLibraryIfPossible(pRizSec_SetSoftwareEncryption, hasValidArguments, &record, on);
 }
 
 // ---- LUNs
@@ -179,7 +180,7 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
 static RM_STATUS callEncryptionLibraryWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
 {
     const auto lun = convertNameToRecord<RizSecELun>(name);
-    return checkAndCallEncryptionLibrary(entry, lun.has_value(), getPointerOrNull(lun));
+    return callEncryptionLibraryIfPossible(entry, lun.has_value(), getPointerOrNull(lun));
 }
 
 static void copyLunName(RM_ELunName& to, const RizSecELun& from)
@@ -215,7 +216,7 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
     int32_t count = info ? int32_t(info->count) : 0;
     const bool hasValidArguments = lun && count > 0;
     if (const RM_STATUS failed =
-            checkCallIsAllowed(pRizSec_GetELunInformation, hasValidArguments, FunctionKind::ReturnsList))
+            checkEncryptionCallIsPossible(pRizSec_GetELunInformation, hasValidArguments, FunctionKind::ReturnsList))
         return failed;
     const auto found = allocateZeroed<RizSecELunInfo>(HEADER_ENTRIES + size_t(count), ENTRY_SIZE);
     if (!found)
@@ -251,15 +252,16 @@ RM_STATUS CRM_AssociateELun(const char* lunName, const char* association)
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
     const bool isValidLun = lun || !hasText(lunName);
     const bool hasValidArguments = isValidLun && hasText(association);
-    return checkAndCallEncryptionLibrary(pRizSec_AssociateELun, hasValidArguments, association, getPointerOrNull(lun));
+    return callEncryptionLibraryIfPossible(pRizSec_AssociateELun, hasValidArguments, association,
+                                           getPointerOrNull(lun));
 }
 
 RM_STATUS CRM_ExportELunAssociation(const char* lunName, const char* association)
 {
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
     const bool hasValidArguments = lun && hasText(association);
-    return checkAndCallEncryptionLibrary(pRizSec_ExportELunAssociation, hasValidArguments, getPointerOrNull(lun),
-                                         association);
+    return callEncryptionLibraryIfPossible(pRizSec_ExportELunAssociation, hasValidArguments, getPointerOrNull(lun),
+                                           association);
 }
 
 // ---- Migrations
@@ -285,7 +287,7 @@ RM_STATUS CRM_StopELunMigration(const char* lun)
 }
 
 // Copies the state of a migration. Only the documentation of the encryption library explains the numbers.
-static void copyLunMigration(RM_ELunMigration& to, const RizSecMigration& from)
+static void copyLunMigrationState(RM_ELunMigration& to, const RizSecMigration& from)
 {
     copyLunName(to.name, from.lun);
     std::ranges::copy(from.firstValues, to.firstValues);
@@ -300,7 +302,7 @@ RM_STATUS CRM_GetELunMigrationStatus(const char* lunName, int32_t* count, RM_ELu
     // Without a name, the library receives a null pointer, and lists the migrations of all LUNs.
     const bool isLunValid = lun || !hasText(lunName);
     return callEncryptionLibraryAndCopyList(pRizSec_ListELunMigrationStatus, isLunValid, count, migrations,
-                                            copyLunMigration, getPointerOrNull(lun));
+                                            copyLunMigrationState, getPointerOrNull(lun));
 }
 
 // ---- Crypto modes
@@ -338,7 +340,7 @@ RM_STATUS CRM_GetCryptoParams(int32_t* mode)
     const bool hasValidArguments = mode != nullptr;
     uint32_t value = 0;
     if (const RM_STATUS failed =
-            checkAndCallEncryptionLibrary(pRizSec_GetCurrentCryptoParameters, hasValidArguments, &value))
+            callEncryptionLibraryIfPossible(pRizSec_GetCurrentCryptoParameters, hasValidArguments, &value))
         return failed;
     const std::optional<int32_t> found = findCryptoModeByLibraryValue(value);
     if (!found)
@@ -350,12 +352,12 @@ RM_STATUS CRM_GetCryptoParams(int32_t* mode)
 RM_STATUS CRM_SetCryptoParams(uint32_t mode)
 {
     const bool isMode = mode < std::size(CryptoModeTable);
-    return checkAndCallEncryptionLibrary(pRizSec_SetCryptoParameters, isMode, isMode ? CryptoModeTable[mode] : 0);
+    return callEncryptionLibraryIfPossible(pRizSec_SetCryptoParameters, isMode, isMode ? CryptoModeTable[mode] : 0);
 }
 
 // ---- Key managers
 
-static void copyClientName(RM_KeyManagerName& to, const RizSecClientName& from)
+static void copyKeyManagerClientName(RM_KeyManagerName& to, const RizSecClientName& from)
 {
     copyText(to, from.text);
 }
@@ -363,7 +365,7 @@ static void copyClientName(RM_KeyManagerName& to, const RizSecClientName& from)
 RM_STATUS CRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* clients)
 {
     return callEncryptionLibraryAndCopyList(pRizSec_ListKeyManagerClients, NO_INPUT_TO_CHECK, count, clients,
-                                            copyClientName);
+                                            copyKeyManagerClientName);
 }
 
 RM_STATUS CRM_SelectKeyManagerClient(const char* client)
@@ -373,14 +375,14 @@ RM_STATUS CRM_SelectKeyManagerClient(const char* client)
     if (isValidName)
         copyText(name.text, client);
     // If the name is missing or too long, this only returns a failure, and does not call the library.
-    return checkAndCallEncryptionLibrary(pRizSec_ChooseKeyManagerClient, isValidName, name);
+    return callEncryptionLibraryIfPossible(pRizSec_ChooseKeyManagerClient, isValidName, name);
 }
 
 // Calls a library function that returns a text about the key manager, and copies this text to the caller's buffer.
 static RM_STATUS readKeyManagerText(const RizSecEntry<int32_t(RizSecClientName*)>& entry, char* text)
 {
     RizSecClientName found{};
-    const RM_STATUS status = checkAndCallEncryptionLibrary(entry, text != nullptr, &found);
+    const RM_STATUS status = callEncryptionLibraryIfPossible(entry, text != nullptr, &found);
     if (status == RM_STATUS_OK)
         copyTextToCallerBuffer(text, found.text);
     return status;
@@ -410,7 +412,7 @@ RM_STATUS CRM_GetKeyManagerClientParamsFile(const char* file)
 RM_STATUS CRM_InitializeKeyManagerClient()
 {
     constexpr bool HAS_VALID_ARGUMENTS = true;  // the function has no arguments
-    return checkAndCallEncryptionLibrary(pRizSec_InitializeKeyManagerClient, HAS_VALID_ARGUMENTS);
+    return callEncryptionLibraryIfPossible(pRizSec_InitializeKeyManagerClient, HAS_VALID_ARGUMENTS);
 }
 
 // ---- Policies and keys
@@ -430,7 +432,7 @@ RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
 {
     RizSecKey key{};
     const bool hasValidArguments = name && (bits == 128 || bits == 256 || bits == 512);
-    const RM_STATUS status = checkAndCallEncryptionLibrary(pRizSec_CreateKey, hasValidArguments, &key, bits);
+    const RM_STATUS status = callEncryptionLibraryIfPossible(pRizSec_CreateKey, hasValidArguments, &key, bits);
     if (status == RM_STATUS_OK)
         copyTextToCallerBuffer(name, getText(key));
     return status;
@@ -441,18 +443,17 @@ RM_STATUS CRM_InstallServerKeys(const char* keys)
     return callEncryptionLibraryWithText(pRizSec_InstallKey, keys);
 }
 
-static void copyServerKeyFromLibraryRecord(RM_ServerKey& to, const RizSecKey& from)
+static void copyServerKeyName(RM_ServerKey& to, const RizSecKey& from)
 {
     copyText(to.name, getText(from));
 }
 
 RM_STATUS CRM_ListServerKeys(int32_t* count, RM_ServerKey* keys)
 {
-    return callEncryptionLibraryAndCopyList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys,
-                                            copyServerKeyFromLibraryRecord);
+    return callEncryptionLibraryAndCopyList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys, copyServerKeyName);
 }
 
-static void copyKeyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)
+static void copyServerKeyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)
 {
     copyText(to.name, getText(from.name));
     copyText(to.value, getText(from.value));
@@ -462,8 +463,8 @@ RM_STATUS CRM_ListServerKeyAttributes(const char* name, int32_t* count, RM_Serve
 {
     const auto key = convertNameToRecord<RizSecKey>(name);
     const bool isKeyValid = key.has_value();
-    return callEncryptionLibraryAndCopyList(pRizSec_ListKeyAttributes, isKeyValid, count, attributes, copyKeyAttribute,
-                                            getPointerOrNull(key));
+    return callEncryptionLibraryAndCopyList(pRizSec_ListKeyAttributes, isKeyValid, count, attributes,
+                                            copyServerKeyAttribute, getPointerOrNull(key));
 }
 
 // ---- The library
@@ -473,7 +474,7 @@ RM_STATUS CRM_GetRizSecInfo(char* text, RM_RizSecInfo* info)
 {
     const bool hasValidArguments = text && info;
     RizSecInfo found{};
-    if (const RM_STATUS failed = checkAndCallEncryptionLibrary(pRizSec_GetInfo, hasValidArguments, &found))
+    if (const RM_STATUS failed = callEncryptionLibraryIfPossible(pRizSec_GetInfo, hasValidArguments, &found))
         return failed;
     copyTextToCallerBuffer(text, found.text);
     *info = found.numbers;

@@ -80,7 +80,7 @@ enum RizSecStatus : int32_t {
 };
 
 // The status of the last call. After a failure, no function is called until the library is loaded again (see
-// checkCallIsAllowed() in Encryption.cpp).
+// checkEncryptionCallIsPossible() in Encryption.cpp).
 extern std::atomic<int32_t> gLastRizSecStatus;
 
 // ---- Functions

@@ -213,7 +213,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
     if (const RM_STATUS readFailure = recordCopy.getStatusOfLastRead(neededNames))
         return readFailure;
     if (kind == WWN_READ_PENDING) {
-        refreshPendingChange(*record);
+        refreshPendingWwnChange(*record);
         recordCopy = copyRecordUnderLock(*record);
     }
     const NamesRead result = getWwnsOfKind(recordCopy, kind);

@@ -99,7 +99,7 @@ private:
     void initializeWwnRecordIfNeeded(CRizWWN& record);
     bool readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTexts& texts) const;
     static void readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& semaphore, bool hasDriverReplied);
-    void refreshPendingChange(CRizWWN& record, bool correctsFile = false);
+    void refreshPendingWwnChange(CRizWWN& record, bool correctsFile = false);
     void logAllWwnRecords() const;  // the caller must hold m_Lock
     static void* InitializeThreadProc(void* manager);
     void InitializeProc();
@@ -114,7 +114,7 @@ private:
     static RM_STATUS detectVolatileWwnsAfterChange(CRizWWN record, bool& found);
     void storeWwnChangeInRecord(CRizWWN& record, const CRizWWN& planned);
     RM_STATUS clearVolatileWwnsAfterChange(const CRizWWN& before, bool wereDetectedBefore) const;
-    void discoverWwnsInSan();
+    void discoverWwnsInSanIfRequested();
     void addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& names) const;
     void addWwnsOfDiscoveredPort(HBA_HANDLE handle, uint32_t index, std::vector<CRizWWNDisco>& names) const;
 
@@ -123,7 +123,7 @@ private:
     std::vector<CRizWWN> readWwnRecordsFromFile();
     void writeWwnRecordsToFile(const std::vector<CRizWWN>& records);
     void updateWwnRecordInFile(uint32_t board, const CRizWWN& record);
-    void copyPendingChangeFromFile(CRizWWN& record, const CRizWWN& stored) const;
+    void copyPendingWwnChangeFromFile(CRizWWN& record, const CRizWWN& stored) const;
     static void updateWwnsAfterPendingChange(CRizWWN& record, const CRizWWN& stored, bool isPortHeld);
     ChangeResult checkAndWriteWwnChangeToFile(const CRizWWN& planned, CRizWWN& former);
     const CRizWWN* findPortWithSamePendingWwpn(const CRizWWN& planned, const std::vector<CRizWWN>& stored) const;

@@ -192,7 +192,7 @@ void CRizWWNMgmt::readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME
     }
     constexpr bool CORRECTS_FILE = true;
     for (CRizWWN* local : recordsToRefresh)
-        refreshPendingChange(*local, CORRECTS_FILE);
+        refreshPendingWwnChange(*local, CORRECTS_FILE);
 }
 
 // ---- Checks before a change is queued. They return RM_STATUS_OK if the change is allowed.

@@ -169,7 +169,7 @@ std::optional<WwnPair> CRizWWNMgmt::readWwnsForNextRestartFromFile(const CRizWWN
 }
 
 // Copies the pending change of a port from its record in the file (`stored`) to its record in this process.
-void CRizWWNMgmt::copyPendingChangeFromFile(CRizWWN& record, const CRizWWN& stored) const
+void CRizWWNMgmt::copyPendingWwnChangeFromFile(CRizWWN& record, const CRizWWN& stored) const
 {
     // Until the host restarts, the old names in the file count as the non-volatile names, and a restore would write
     // them to the adapter. If other users can write the file, accept only the current names and the factory names of
@@ -207,9 +207,9 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
     if (isChangeInFile && isSamePort) {
-        copyPendingChangeFromFile(record, stored);
+        copyPendingWwnChangeFromFile(record, stored);
     } else if (hasTakenEffect) {  // the port has restarted, and now uses its new WWPN
-        record.clearPendingChange();
+        record.clearPendingWwnChange();
     } else if (wasPending) {
         // Only the record contains a pending change. If the file contained this change before, another process has
         // undone it. Otherwise this process could not write the file, and the change is still pending.

@@ -172,7 +172,7 @@ void CRizWWNMgmt::initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts
     record.m_Current = newRecord.m_Current;
     record.m_SliMode = newRecord.m_SliMode;
     record.copyWwnsReadFromAdapter(newRecord);
-    record.clearPendingChange();
+    record.clearPendingWwnChange();
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
     Resync(record, bool(semaphore));  // reads the pending change from the data file
@@ -188,7 +188,7 @@ void CRizWWNMgmt::initializeWwnRecordIfNeeded(CRizWWN& record)
 
 // Updates the pending change of a port from the data file and the names on the adapter. If `correctsFile` is true, also
 // writes the record to the file.
-void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
+void CRizWWNMgmt::refreshPendingWwnChange(CRizWWN& record, bool correctsFile)
 {
     if (hasUnfinishedWwnChange(copyRecordUnderLock(record))) {
         // While the change thread makes the change, it updates the record itself. After that, until a caller has read

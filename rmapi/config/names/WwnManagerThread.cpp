@@ -37,7 +37,7 @@ void CRizWWNMgmt::DiscoveryProc()
             record.m_ChangeDone = true;
             DecrementPendingChangeCount();
         }
-        discoverWwnsInSan();
+        discoverWwnsInSanIfRequested();
     }
 }
 
@@ -151,7 +151,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
     if (isUnknownKind)
         return {RM_STATUS_ERROR};
     // An SLI-3 adapter restarts when its volatile names are set or cleared. So check first whether it may restart.
-    if ((isVolatile || hasVolatileNames) && !allowRestartUnlessFirmwareIsHalfWritten(board))
+    if ((isVolatile || hasVolatileNames) && !canRestartOrLogReason(board))
         return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;
     planned.m_Configured = names;
@@ -167,7 +167,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
 // ---- Collecting the names in the storage network
 
 // Lists all names in the storage network, if a caller has requested this.
-void CRizWWNMgmt::discoverWwnsInSan()
+void CRizWWNMgmt::discoverWwnsInSanIfRequested()
 {
     if (std::lock_guard lock(m_Lock); !m_DiscoveryRequested)
         return;

@@ -31,7 +31,7 @@ bool CRizWWN::areForbiddenAsVolatileWwns(const WwnPair& names) const
     return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
 }
 
-void CRizWWN::clearPendingChange()
+void CRizWWN::clearPendingWwnChange()
 {
     m_Pending = PENDING_NONE;
     m_Configured = {};
@@ -40,7 +40,7 @@ void CRizWWN::clearPendingChange()
 // Chooses the pending names to report, because a port can have volatile names and also new names in flash. Chooses the
 // new names in flash if the last change was non-volatile, or if the port already uses its volatile names. Otherwise
 // chooses the names for the next restart.
-WwnPair CRizWWN::choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const
+WwnPair CRizWWN::getWwnsPendingOnAdapter(uint32_t kindOfLastChange) const
 {
     const WwnPair& namesAfterRestart = hasVolatileAndNonVolatileWwns() ? m_Volatile.names : *m_FlashNames;
     const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
@@ -55,7 +55,7 @@ void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
     if (isAdapterReadable) {
-        names = choosePendingWwnsOnAdapter(kind);
+        names = getWwnsPendingOnAdapter(kind);
         kind = names == *m_FlashNames ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
     } else {
         // An adapter without power loses its volatile names, and then reports its non-volatile names in their place. So
@@ -63,10 +63,10 @@ void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
         const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                           hasVolatileAndNonVolatileWwns() && m_NonVolatile.matches(m_Volatile.names);
         if (isVolatileChangeLost)
-            return clearPendingChange();
+            return clearPendingWwnChange();
     }
     if (names == m_Current)
-        return clearPendingChange();
+        return clearPendingWwnChange();
     m_Pending = kind;
     m_Configured = names;
 }

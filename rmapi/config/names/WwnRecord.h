@@ -157,9 +157,9 @@ private:
     // The library cannot detect volatile names that are the same as the non-volatile names. A later non-volatile change
     // would not clear them, and the port would ignore this change.
     bool areForbiddenAsVolatileWwns(const WwnPair& names) const;
-    void clearPendingChange();
+    void clearPendingWwnChange();
     void setWwnsPendingUntilRestart(uint32_t kind, WwnPair names);
-    WwnPair choosePendingWwnsOnAdapter(uint32_t kindOfLastChange) const;
+    WwnPair getWwnsPendingOnAdapter(uint32_t kindOfLastChange) const;
     // Returns true for the factory names, and for the non-volatile names while the port is using other names. A change
     // only restores these names, so they are not compared with other ports.
     bool areOriginalWwns(const WwnPair& names) const

@@ -50,7 +50,7 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
 
 // Reads the state of a Fibre Channel port. The caller must hold the semaphore of the port. Also fails if the features
 // of the driver cannot be read, because updateFCPortState() needs them.
-static RM_STATUS readPortStateUnderSemaphore(const HBA_NAME& port, int board, uint32_t& state)
+static RM_STATUS readStateOfLockedPort(const HBA_NAME& port, int board, uint32_t& state)
 {
     uint64_t features = 0;
     if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK ||
@@ -63,7 +63,7 @@ static RM_STATUS readPortStateUnderSemaphore(const HBA_NAME& port, int board, ui
 
 // Confirms that the boot BIOS of an SLI-3 port is not enabled. The attribute block is not sufficient for this, because
 // its entry for the boot BIOS is also missing after a failed read.
-static RM_STATUS confirmBootBiosNotEnabled(const HBA_NAME& port)
+static RM_STATUS checkBootBiosIsNotEnabled(const HBA_NAME& port)
 {
     const int board = RizGetBoardNumber(&port);
     const AdapterLock lock(board);
@@ -96,7 +96,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
         // If the block does not say that the boot BIOS is enabled, its state may only have been unreadable. So check
         // this on the adapter.
         if (state != ENABLED)
-            if (const RM_STATUS failed = confirmBootBiosNotEnabled(port))
+            if (const RM_STATUS failed = checkBootBiosIsNotEnabled(port))
                 return failed;
     } else if (!state) {  // every SLI-4 port has a boot BIOS, so its state could not be read
         return RM_STATUS_ERROR_LIBKDL;
@@ -118,7 +118,7 @@ static RM_STATUS checkDriverCanHoldLinkDown(int board)
 // Makes the driver keep the link of a port down, or let the link come up at the next reset of the port.
 static RM_STATUS setLinkHeldDown(int board, bool holdDown)
 {
-    return convertLinkSettingStatus(KDL_SetPersistLinkDown(board, holdDown), RM_STATUS_ERROR_LIBKDL);
+    return convertKdlResultOfLinkSetting(KDL_SetPersistLinkDown(board, holdDown), RM_STATUS_ERROR_LIBKDL);
 }
 
 // ---- Taking a port out of service, and putting it back into service
@@ -170,7 +170,7 @@ static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 }
 
 // Takes a port out of service, or puts it back into service. The caller must hold the semaphore of the port.
-static RM_STATUS setPortEnabledUnderSemaphore(int board, bool enable, uint32_t state, uint8_t* activation)
+static RM_STATUS enableOrDisableLockedPort(int board, bool enable, uint32_t state, uint8_t* activation)
 {
     if (const RM_STATUS refused = checkDriverCanHoldLinkDown(board))
         return refused;
@@ -200,11 +200,11 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
     if (!lock)
         return lock.status();
     uint32_t state = 0;
-    RM_STATUS status = readPortStateUnderSemaphore(port, board, state);
+    RM_STATUS status = readStateOfLockedPort(port, board, state);
     const bool isEnabled = !isOutOfService(state);
     const bool needsChange = enable != isEnabled;
     if (status == RM_STATUS_OK && needsChange)
-        status = refusal ? refusal : setPortEnabledUnderSemaphore(board, enable, state, activation);
+        status = refusal ? refusal : enableOrDisableLockedPort(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
     if (lock.release() != RM_STATUS_OK)
         trace(TRACE_SEMAPHORE, "%s: error, unable to release HBA semaphore ", CALL);

@@ -18,7 +18,7 @@ constexpr uint32_t PAUSE_BEFORE_RESET = ONE_SECOND;
 // status code of the step that failed.
 static int restartPort(int board, int attempts)
 {
-    const bool mayRestart = allowRestartUnlessFirmwareIsHalfWritten(board);
+    const bool mayRestart = canRestartOrLogReason(board);
     if (!mayRestart)  // an update has left the firmware incomplete
         return KDL_NOT_SUPPORTED;
     // The driver can reset newer adapters. To restart any other adapter, this process needs exclusive access: the

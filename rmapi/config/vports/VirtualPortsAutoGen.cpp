@@ -50,7 +50,8 @@ static VirtualPortNameTemplate swapByteOrderOfNames(VirtualPortNameTemplate name
     return nameTemplate;
 }
 
-static void traceNameGenerator(const VirtualPortNameTemplate& generator, const char* call = __builtin_FUNCTION())
+static void traceVirtualPortNameTemplate(const VirtualPortNameTemplate& generator,
+                                         const char* call = __builtin_FUNCTION())
 {
     trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, formatWwn(generator.wwpn).c_str(),
           formatWwn(generator.wwnn).c_str(), generator.nextIndex);
@@ -75,7 +76,7 @@ static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32
 
 // Reads the stored names and the counter from region 18. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region
 // has never been written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
-static RM_STATUS readVirtualPortNameGenerator(int board, VirtualPortNameTemplate& nameTemplate)
+static RM_STATUS readVirtualPortNameTemplate(int board, VirtualPortNameTemplate& nameTemplate)
 {
     constexpr uint32_t MIN_SIZE = sizeof(VirtualPortNameTemplate);  // the region has only one valid size
     const bool isSli4 = RizIsSli4(board);
@@ -113,7 +114,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
     }
     // The generated WWPNs are derived from the WWNN. So the field for the WWPN also contains the WWNN.
     const VirtualPortNameTemplate nameTemplate{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
-    traceNameGenerator(nameTemplate);
+    traceVirtualPortNameTemplate(nameTemplate);
     if (writeVirtualPortNameTemplate(board, nameTemplate))
         return RM_STATUS_OK;
     trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, Error writing the region");
@@ -129,15 +130,15 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
     if (const RM_STATUS failed = checkPointersAndFindVportCapableBoard(port, wwpn && wwnn, board))
         return failed;
     VirtualPortNameTemplate nameTemplate;
-    RM_STATUS status = readVirtualPortNameGenerator(board, nameTemplate);
+    RM_STATUS status = readVirtualPortNameTemplate(board, nameTemplate);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED) {
         if (VPAutoGenRegionInitialize(board) != RM_STATUS_OK)
             return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
-        status = readVirtualPortNameGenerator(board, nameTemplate);
+        status = readVirtualPortNameTemplate(board, nameTemplate);
     }
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    traceNameGenerator(nameTemplate);
+    traceVirtualPortNameTemplate(nameTemplate);
     if (nameTemplate.nextIndex > LAST_INDEX)
         return RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL;
     // The second byte makes each generated WWPN unique.
@@ -152,10 +153,10 @@ static RM_STATUS incrementVirtualPortNameCounter(int board)
 {
     constexpr int RETRIES = 3;
     VirtualPortNameTemplate nameTemplate;
-    if (readVirtualPortNameGenerator(board, nameTemplate) != RM_STATUS_OK)
+    if (readVirtualPortNameTemplate(board, nameTemplate) != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     ++nameTemplate.nextIndex;
-    traceNameGenerator(nameTemplate, "VPAutoGenCreate");
+    traceVirtualPortNameTemplate(nameTemplate, "VPAutoGenCreate");
     if (writeVirtualPortNameTemplate(board, nameTemplate))
         return RM_STATUS_OK;
     // If the first attempt fails, try again. Only these further attempts are traced.

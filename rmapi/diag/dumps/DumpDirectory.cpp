@@ -40,7 +40,7 @@ std::string formatPortDumpId(const HBA_NAME& port)
     return hexText(port.wwn, sizeof port.wwn);
 }
 
-std::string formatSerialDumpId(std::string_view serial)
+std::string formatSerialNumberAsDumpId(std::string_view serial)
 {
     constexpr char ALLOWED_CHARACTERS[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-+";
     const bool isValid = !serial.empty() && serial.find_first_not_of(ALLOWED_CHARACTERS) == serial.npos;
@@ -51,19 +51,19 @@ DumpId readAdapterDumpId(const HBA_NAME& port)
 {
     if (const HbaPort* found = getInventory().GetHbaPortObject(port)) {
         const ReadResult<PortVpd> vpd = found->GetOrReadVpd();
-        return {.text = formatSerialDumpId(vpd ? vpd->serialNumber : ""), .isKnown = bool(vpd)};
+        return {.text = formatSerialNumberAsDumpId(vpd ? vpd->serialNumber : ""), .isKnown = bool(vpd)};
     }
     // The inventory contains no object for this port. So the management service must read the serial number.
     char serial[ID_SIZE] = "";
     const bool isRead = RizGetVpdSerialNumber(port, serial, sizeof serial) == RM_STATUS_OK;
-    return {formatSerialDumpId(serial), isRead};
+    return {formatSerialNumberAsDumpId(serial), isRead};
 }
 
 DumpId readControllerDumpId(const HBA_NAME& function)
 {
     char serial[ID_SIZE] = "";
     const bool isRead = Dump_GetCNASerialNumber(function, serial, sizeof serial) == RM_STATUS_OK;
-    return {formatSerialDumpId(serial), isRead};
+    return {formatSerialNumberAsDumpId(serial), isRead};
 }
 
 // Copies the name of this host. The function itself does not need the limit ID_SIZE, but other programs may rely on the
@@ -232,7 +232,7 @@ RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* basePath)
     static constexpr const char* EXTENSIONS[] = {".fat", ".efd", ".txt", ".core", LONGEST_EXTENSION};
     std::string freeBase;
     if (const RM_STATUS failed =
-            findUnusedDumpPath(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, freeBase))
+            findUnusedDumpPath(prependHostName(formatSerialNumberAsDumpId(serial)) + "_", EXTENSIONS, freeBase))
         return failed;
     // The management service would truncate a path that is longer than its buffer.
     if (freeBase.size() + sizeof LONGEST_EXTENSION > PATH_SIZE)

@@ -25,7 +25,7 @@ constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";
 
 std::string formatPortDumpId(const HBA_NAME& port);
 // Returns "NO_SERIAL_NUM" if the serial number is empty, or contains characters that are not allowed in a file name.
-std::string formatSerialDumpId(std::string_view serial);
+std::string formatSerialNumberAsDumpId(std::string_view serial);
 std::string prependHostName(const std::string& id);
 // Returns whether the file name contains the id. The name may begin with any host name.
 bool containsDumpId(const std::string& name, const std::string& id);

@@ -95,7 +95,7 @@ MatchingFiles listMatchingDumpFiles(const Descriptor& directory, int kind, IsWan
     return matchingFiles;
 }
 
-bool isValidIdAndKind(const char* id, int kind)
+bool isValidDumpIdAndKind(const char* id, int kind)
 {
     return id && kind >= DUMP_TEXT && kind <= DUMP_CORE;
 }
@@ -137,7 +137,7 @@ RM_STATUS callForEachDumpFileKind(RM_STATUS (*call)(const char*, int), const cha
 RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 {
     constexpr uint32_t MAX_RETENTION_COUNT = 500;
-    if (!isValidIdAndKind(id, kind))
+    if (!isValidDumpIdAndKind(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
     uint32_t retentionCount = 0;
     GetRmPreference(RETENTION_KEY, &retentionCount);
@@ -182,7 +182,7 @@ RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 
 RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
 {
-    const std::string id = prependHostName(formatSerialDumpId(serial));
+    const std::string id = prependHostName(formatSerialNumberAsDumpId(serial));
     return coreOnly ? Dump_PurgeDumpFilesUnix(id.c_str(), DUMP_CORE)
                     : callForEachDumpFileKind(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
 }
@@ -199,7 +199,7 @@ RM_STATUS purgeDumpsIfSerialKnown(const DumpId& id, decltype(Dump_PurgeDumpFiles
 // Removes all files of one kind whose names contain the id, except read-only files.
 RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
 {
-    if (!isValidIdAndKind(id, kind))
+    if (!isValidDumpIdAndKind(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
     const Descriptor directory = openDumpDirectory();
     const MatchingFiles matchingFiles =

@@ -32,8 +32,8 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
 
 // Copies the lines with searchedText from a configuration file to the dump, and adds endText. readerName is the name of
 // readFile() for the trace.
-static RM_STATUS writeMatchingConfigFileLines(FILE* text, decltype(LinuxReadConfFile)* readFile, const char* readerName,
-                                              const char* searchedText, const char* endText)
+static RM_STATUS writeMatchingConfigLinesToDump(FILE* text, decltype(LinuxReadConfFile)* readFile,
+                                                const char* readerName, const char* searchedText, const char* endText)
 {
     uint32_t count = 0, width = 0;
     RM_STATUS status = RM_STATUS_OK;
@@ -59,14 +59,14 @@ RM_STATUS Dump_Linux7xDriverParams(FILE* text)
 {
     static constexpr char ANY_TEXT[] = "";
     constexpr char* NO_END_TEXT = nullptr;
-    return writeMatchingConfigFileLines(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, NO_END_TEXT);
+    return writeMatchingConfigLinesToDump(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, NO_END_TEXT);
 }
 
 // Copies the options of the driver "frfc" to the dump, for a driver whose version is 8.x or newer. The configuration
 // file also contains the options of other drivers.
 RM_STATUS Dump_Linux8xDriverParams(FILE* text)
 {
-    return writeMatchingConfigFileLines(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
+    return writeMatchingConfigLinesToDump(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
 }
 
 // Copies the parameters from the driver's configuration file to the dump.

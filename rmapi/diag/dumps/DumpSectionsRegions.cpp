@@ -76,7 +76,7 @@ std::string takeText(ByteReader& in, size_t size)
     return in.text(std::min(size, in.remaining()));
 }
 
-std::string formatReadOnlyKeywords(ByteReader in)
+std::string formatReadOnlyVpdKeywords(ByteReader in)
 {
     constexpr char CHECKSUM_KEYWORD[] = "RV";  // the last keyword of the list
     std::string lines;
@@ -118,7 +118,7 @@ std::string formatProductData(ByteReader in)
         if (tag == NAME)
             value += "Name: " + takeText(in, size);
         else if (tag == READ_ONLY)
-            value += formatReadOnlyKeywords(takeBytes(in, size));
+            value += formatReadOnlyVpdKeywords(takeBytes(in, size));
         else
             value += formatWritableVpdKeywordAndValue(in);
     }

@@ -79,7 +79,7 @@ bool switchAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* 
     return reachedMode == int(mode);
 }
 
-RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)
+RM_STATUS logStepIfFailed(RM_STATUS status, const char* caller, const char* step)
 {
     if (status != RM_STATUS_OK)
         LogMessage2(LogFp, "%s: %s error: status=0x%x", caller, step, status);
@@ -89,13 +89,13 @@ RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)
 RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller)
 {
     const RM_STATUS failed = Dump_GetFFSDump(board, files.image, initiator);
-    return logStepFailure(failed ? failed : files.flushImageToDisk(), caller, "Dump_GetFFSDump");
+    return logStepIfFailed(failed ? failed : files.flushImageToDisk(), caller, "Dump_GetFFSDump");
 }
 
 bool enterMaintenanceAndWriteChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog)
 {
-    if (logStepFailure(maintenance.enter(), "Dump", "CRM_ZozoviCmd_SetMode(ENABLE)") != RM_STATUS_OK)
+    if (logStepIfFailed(maintenance.enter(), "Dump", "CRM_ZozoviCmd_SetMode(ENABLE)") != RM_STATUS_OK)
         return false;
-    logStepFailure(Dump_TamrelLogs_v2(board, chipLog), "Dump", "Dump_TamrelLogs_v2");
+    logStepIfFailed(Dump_TamrelLogs_v2(board, chipLog), "Dump", "Dump_TamrelLogs_v2");
     return true;  // the chip is in maintenance mode, whether or not its logs could be read
 }

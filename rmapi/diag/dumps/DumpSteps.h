@@ -43,8 +43,8 @@ template <typename Attempt>
 bool retryUntilSuccess(Attempt attempt)
 {
     constexpr int ATTEMPTS = 200;
-    // UncutWork::canBegin() returns false when the process exits.
-    for (int i = 0; i == 0 || (i < ATTEMPTS && UncutWork::canBegin()); ++i)
+    // UncutWork::isNewWorkAllowed() returns false when the process exits.
+    for (int i = 0; i == 0 || (i < ATTEMPTS && UncutWork::isNewWorkAllowed()); ++i)
         if (attempt())
             return true;
     return false;
@@ -63,7 +63,7 @@ bool lockWithRetries(std::optional<Lock>& lock, const Port& port)
 bool switchAdapterMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat);
 
 // Writes the status to the log if it is a failure. Returns the same status.
-RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step);
+RM_STATUS logStepIfFailed(RM_STATUS status, const char* caller, const char* step);
 
 // Saves the dump that the adapter stores, and waits until the file is on the disk. After RM_STATUS_OK, the caller can
 // delete the dump on the adapter.

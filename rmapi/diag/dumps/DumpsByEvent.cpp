@@ -66,7 +66,7 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
         return RM_STATUS_ERROR_HBA_BUSY;
     uint32_t isDumpStored = 0;
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &isDumpStored))
-        return logStepFailure(failed, LOGGED_FUNCTION_NAME, "Dump_IsFFSDumpAvailable");
+        return logStepIfFailed(failed, LOGGED_FUNCTION_NAME, "Dump_IsFFSDumpAvailable");
     if (!isDumpStored) {
         LogMessage2(LogFp, "Dump_DriverDumpEpt: No FFS dump image available");
         return RM_STATUS_OK;
@@ -75,13 +75,13 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
     constexpr bool NOT_TEXT_ONLY = false, WITHOUT_END_MARKS = false, IN_SERVICE = true;
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id.text, NOT_TEXT_ONLY))
-        return logStepFailure(failed, LOGGED_FUNCTION_NAME, "Dump_CreateDumpFiles");
+        return logStepIfFailed(failed, LOGGED_FUNCTION_NAME, "Dump_CreateDumpFiles");
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, LOGGED_FUNCTION_NAME)) {
         files.closeAndRemoveIncompleteFiles(WITHOUT_END_MARKS);  // the destructor of `files` would write end marks
         return failed;
     }
     const RM_STATUS deleteStatus =
-        logStepFailure(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
+        logStepIfFailed(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
     lock.reset();  // writeAdapterAndDriverSections() acquires the semaphore of the port itself
 
     if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, IN_SERVICE))
@@ -147,7 +147,7 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
     enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog);
     // BY_RESET means that end() restarts the chip to return it to normal mode. This is also necessary if the command
     // for maintenance mode has failed, because it may have changed the mode nevertheless.
-    logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");
+    logStepIfFailed(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");
     return RM_STATUS_OK;
 }
 

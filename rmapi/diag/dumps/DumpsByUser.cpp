@@ -96,14 +96,14 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     // There is no file for the image if the caller has provided a stream for the text. Then the dump of the adapter
     // cannot be saved.
     if (!files.image)
-        return logStepFailure(RM_STATUS_ERROR_INVALID_ARG, LOGGED_FUNCTION_NAME, "Dump_GetFFSDump");
+        return logStepIfFailed(RM_STATUS_ERROR_INVALID_ARG, LOGGED_FUNCTION_NAME, "Dump_GetFFSDump");
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
         return RM_STATUS_ERROR_HBA_BUSY;
     uint32_t isDumpStored = 0;
     if (Dump_IsFFSDumpAvailable(port.board, &isDumpStored) == RM_STATUS_OK && !isDumpStored && force) {
         if (const RM_STATUS failed =
-                logStepFailure(Dump_ForceFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_ForceFFSDump"))
+                logStepIfFailed(Dump_ForceFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_ForceFFSDump"))
             return failed;
     }
     // Check again, because the firmware may have created a dump since the first check. If the check fails, isDumpStored
@@ -118,7 +118,7 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     }
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_USER, LOGGED_FUNCTION_NAME))
         return failed;
-    return logStepFailure(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
+    return logStepIfFailed(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
 }
 
 // Saves the memory of an older adapter, which is then out of service. Creates `exitDelay`, so that an exit of the
@@ -149,7 +149,7 @@ bool lockAllPorts(std::optional<AllPortsLock>& lock, const HBA_NAME& port, const
 {
     if (lock.emplace(port))
         return true;
-    const bool isProcessEnding = !UncutWork::canBegin();
+    const bool isProcessEnding = !UncutWork::isNewWorkAllowed();
     if (isProcessEnding)
         return false;
     // A signal may end the process during this wait.
@@ -166,12 +166,12 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& e
     ChipMaintenance maintenance(port.board);
     if (!enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog))
         return RM_STATUS_OK;  // the dump only lacks the logs of the chip
-    if (logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
+    if (logStepIfFailed(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
         return RM_STATUS_OK;
     // The chip has not left maintenance mode, in which it carries no data. Only a reset can bring the chip back into
     // service.
     const RM_STATUS resetStatus = ChipMaintenance(port.board, ChipMaintenance::BY_RESET).end();
-    return logStepFailure(resetStatus, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    return logStepIfFailed(resetStatus, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 // ---- Writing the files

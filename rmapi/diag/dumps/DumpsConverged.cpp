@@ -68,7 +68,7 @@ struct DumpPaths {
 // ---- FAT dumps (failure-analysis data) and EFD dumps (the log of the processor)
 
 // Saves the failure-analysis data (FAT) of a controller, and then deletes them on the controller.
-static RM_STATUS saveAndClearFatData(int32_t controller, const DumpPaths& paths)
+static RM_STATUS saveAndClearFailureAnalysisData(int32_t controller, const DumpPaths& paths)
 {
     const RM_STATUS failed = MAL_GetFatData(controller, paths.get(DUMP_FAT).c_str());
     return failed ? failed : MAL_ClearFatData(controller);
@@ -118,7 +118,7 @@ void Dump_Drussels()
         DumpPaths paths;
         if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
-        saveAndClearFatData(controller, paths);
+        saveAndClearFailureAnalysisData(controller, paths);
         // The EFD dump gets a file name of its own, with another time than that of the FAT dump.
         if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
@@ -134,7 +134,7 @@ RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
     return runOnController(port, FEATURE_CNA, [&](int32_t controller) {
         DumpPaths paths;
         const RM_STATUS failed = paths.findUnused(readControllerDumpId(port).text);
-        return failed ? failed : saveAndClearFatData(controller, paths);
+        return failed ? failed : saveAndClearFailureAnalysisData(controller, paths);
     });
 }
 
@@ -264,7 +264,7 @@ RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
 }
 
 // Returns whether the name of the port begins with the MAC address of the NIC function.
-static bool hasMacAddress(const MAL_NicPhysicalProperties& nic, const HBA_NAME& port)
+static bool hasMacAddressOfPort(const MAL_NicPhysicalProperties& nic, const HBA_NAME& port)
 {
     // A dead controller may no longer report the permanent address. Then the present address must match.
     const bool isPermanentUnknown =
@@ -291,7 +291,7 @@ RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
             if (const RM_STATUS failed =
                     traceFailure(MAL_GetNicPhysicalProperties(tag, &nic), "MAL_GetNicPhysicalProperties"))
                 return failed;
-            if (!hasMacAddress(nic, port))
+            if (!hasMacAddressOfPort(nic, port))
                 continue;
             trace(TRACE_DUMP, "%s: Matched MAC address with dead board. Attemping core dump", __func__);
             return Dump_RetrieveCoreDump(controller, options);

@@ -35,7 +35,7 @@ struct StatusCodes {
     RM_STATUS readStatus;    // for KDL_GetFwLog()
 };
 
-StatusCodes convertDriverResult(int result)
+StatusCodes convertDriverResultToStatusCodes(int result)
 {
     static constexpr StatusCodes TABLE[] = {
         // result, status for KDL_FwLogConfig(), status for KDL_GetFwLog()
@@ -88,7 +88,7 @@ RM_STATUS copyRingBufferPart(int board, uint8_t* buffer, uint32_t ringSize, uint
         trace(TRACE_ENTRY, "CRM_GetFWLog: offset=%u, asked=%u, size=%u, status=%d", offset, requestedSize, read.size,
               result);
         if (result != KDL_OK)
-            return convertDriverResult(result).readStatus;
+            return convertDriverResultToStatusCodes(result).readStatus;
         // The driver may return less than the requested size. Then the loop requests the remaining bytes.
         if (read.size == 0 || read.size > requestedSize)
             return RM_STATUS_ERROR;
@@ -105,7 +105,7 @@ RM_STATUS saveFirmwareLog(int board, uint32_t ringSize, const std::string& nameS
 {
     KdlFwLogRead positions{};
     if (const int failure = KDL_GetFwLog(board, &positions))
-        return convertDriverResult(failure).readStatus;
+        return convertDriverResultToStatusCodes(failure).readStatus;
     if (positions.writeOffset >= ringSize)
         return RM_STATUS_ERROR;
     const DumpBuffer buffer = allocateDumpBuffer(ringSize);
@@ -158,12 +158,12 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     if (isRunning)
         result = logPause.emplace(board, config.level).enter(config);
     if (result != KDL_OK && result != NOT_RUNNING)  // a stopped log can be saved, too
-        return convertDriverResult(result).configStatus;
+        return convertDriverResultToStatusCodes(result).configStatus;
 
     const RM_STATUS status =
         saveFirmwareLog(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
     const int restartResult = logPause ? logPause->end() : KDL_OK;
-    return restartResult != KDL_OK ? convertDriverResult(restartResult).configStatus : status;
+    return restartResult != KDL_OK ? convertDriverResultToStatusCodes(restartResult).configStatus : status;
 }
 
 // ---- Starting and stopping the log
@@ -183,7 +183,7 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
     trace(TRACE_ENTRY, "CRM_SetFWLog: KDL_FwLogConfig status=%d", result);
     const bool isLogRunning = enable && (result == KDL_OK || result == ALREADY_RUNNING);
     if (!isLogRunning)
-        return convertDriverResult(result).configStatus;
+        return convertDriverResultToStatusCodes(result).configStatus;
     // Store the level as a driver parameter, so that it is still valid after the host has restarted.
     return SdpLinuxPermGlobalV2(port, formatText("%s=%d", "ras-fwlog-level", level).c_str(),
                                 SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);

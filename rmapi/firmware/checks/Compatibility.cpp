@@ -108,7 +108,8 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
 
 // Checks the id of an image with programs (DWC image) or boot code (BWC image). `ids` is the member of ImageFamily with
 // the accepted ids. `check` only selects the line for the trace.
-static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check check, const char* unknownFamilyText)
+static uint32_t checkImageIdForFamily(int family, int id, IdList ImageFamily::*ids, Check check,
+                                      const char* unknownFamilyText)
 {
     // The table contains ids of images only for families whose flash is divided into areas.
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
@@ -127,16 +128,16 @@ static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check
 // effect.
 uint32_t CheckDWCImageType(int family, int id, char)
 {
-    return checkImageId(family, id, &ImageFamily::sli2, DWC,
-                        "[CheckDWCImageType] fileType=FILE_TYPE_DWC (Initial SLI2. default case)");
+    return checkImageIdForFamily(family, id, &ImageFamily::sli2, DWC,
+                                 "[CheckDWCImageType] fileType=FILE_TYPE_DWC (Initial SLI2. default case)");
 }
 
 // Checks the id of a BWC image (boot code). It must be one of the ids that the table in ImageFamilies.cpp contains for
 // boot BIOS programs.
 uint32_t CheckBWCImageType(int family, int id)
 {
-    return checkImageId(family, id, &ImageFamily::bootBios, BWC,
-                        "[CheckBWCImageType] fileType=FILE_TYPE_BWC (default case)");
+    return checkImageIdForFamily(family, id, &ImageFamily::bootBios, BWC,
+                                 "[CheckBWCImageType] fileType=FILE_TYPE_BWC (default case)");
 }
 
 // Checks the id of an FWC image. Only FAMILY_QUENOR accepts such images, which contain additional firmware.

@@ -81,7 +81,7 @@ static uint32_t checkKeyBlockIsInside(int64_t blockStart, uint32_t size, int32_t
 
 // Finds the key block of a program, which begins distanceFromEnd bytes before the end of the signed data. The offset
 // counts from the start of the program.
-static uint32_t findKeyBlockFromStartOfProgram(const Image_header& header, int64_t distanceFromEnd, int32_t& offset)
+static uint32_t findKeyBlockBeforeSignedDataEnd(const Image_header& header, int64_t distanceFromEnd, int32_t& offset)
 {
     constexpr uint32_t SIGNED = 0x10;
     if (!(header.flags & SIGNED))
@@ -112,7 +112,7 @@ uint32_t findKeyBlockOfProgram(const Image_header* program, bool isReadPositionI
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t offsetFromStart = 0;
-    if (const uint32_t notFound = findKeyBlockFromStartOfProgram(*program, DISTANCE_FROM_END, offsetFromStart))
+    if (const uint32_t notFound = findKeyBlockBeforeSignedDataEnd(*program, DISTANCE_FROM_END, offsetFromStart))
         return notFound;
     constexpr int32_t HEADER_SIZE = sizeof *program, WORD_SIZE = 4;
     const int32_t readPosition = isReadPositionInHeader ? HEADER_SIZE - WORD_SIZE : HEADER_SIZE;
@@ -128,7 +128,7 @@ uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
-    return findKeyBlockFromStartOfProgram(program, DISTANCE_FROM_END, offset);
+    return findKeyBlockBeforeSignedDataEnd(program, DISTANCE_FROM_END, offset);
 }
 
 // Returns 0 if the key block that findBlock(offset) finds is signed, and contains the name of a known key. `signedFlag`

@@ -24,7 +24,7 @@ static RM_STATUS checkUfiGenerationAndSize(const char* path, Generation expected
 }
 
 // Writes the result of a check to the trace, and converts it to a status.
-static RM_STATUS traceAndConvertToStatus(const char* caller, bool isAccepted, const char* reason = "")
+static RM_STATUS traceAndReturnVerificationStatus(const char* caller, bool isAccepted, const char* reason = "")
 {
     trace(TRACE_ADAPTER, "[%s] Firmware %s. %sReturning RM_STATUS_%s\n", caller,
           isAccepted ? "verified" : "verification failed", reason, isAccepted ? "OK" : "ERROR_INCOMP_IMAGE");
@@ -56,7 +56,7 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
     ufi_flash_dir directory;
     if (const RM_STATUS failed = ReadUFIFlashDir(request->path, &directory, START_OF_FILE))
         return failed;
-    return traceAndConvertToStatus(__func__, isUFIFlashDirBC2(&directory));
+    return traceAndReturnVerificationStatus(__func__, isUFIFlashDirBC2(&directory));
 }
 
 RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
@@ -76,7 +76,7 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
     // Adapters before the revision BC3-R accept all files of this generation.
     constexpr bool ACCEPTED = true;
     if (revision < BC3_R)
-        return traceAndConvertToStatus(__func__, ACCEPTED);
+        return traceAndReturnVerificationStatus(__func__, ACCEPTED);
 
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
@@ -89,7 +89,7 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
     // In the trace, "==" means that the adapter accepts the file, even if the two revisions are different.
     snprintf(reason, sizeof reason, "AsicTypeRevision %X %s revisionID %X. ", header.asicTypeRevision,
              isAccepted ? "==" : "!=", revision);
-    return traceAndConvertToStatus(__func__, isAccepted, reason);
+    return traceAndReturnVerificationStatus(__func__, isAccepted, reason);
 }
 
 RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
@@ -108,7 +108,7 @@ RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
     char reason[64];
     snprintf(reason, sizeof reason, "ASIC_Support %X %s revisionID %X. ", header.asicTypeRevision,
              isAccepted ? ">=" : "<", request->HwRevisionID);
-    return traceAndConvertToStatus(__func__, isAccepted, reason);
+    return traceAndReturnVerificationStatus(__func__, isAccepted, reason);
 }
 
 RM_STATUS VerifyCNAImage(const CnaImageRequest* request)

@@ -424,7 +424,7 @@ TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
     int acquiredPipe[2], releasePipe[2];
     ASSERT_EQ(pipe(acquiredPipe) | pipe(releasePipe), 0);
     char byte = 0;
-    const pid_t holder = forkWhileOtherThreadsSleep();
+    const pid_t holder = forkWhenOtherThreadsSleep();
     if (holder == 0) {
         AdapterLock lock(port(DIREZOV_G5, 1)->board);
         (void)!write(acquiredPipe[1], &byte, 1);

@@ -267,7 +267,7 @@ static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_
 
 // Returns an error if the agent does not accept requests from this host or user. Returns RM_STATUS_OK for all other
 // replies, even if the agent rejected the request for another reason.
-static RM_STATUS findAccessError(const CtPreamble& reply)
+static RM_STATUS getErrorIfAccessDenied(const CtPreamble& reply)
 {
     if (reply.command != CT_REJECT || reply.reason != CT_REASON_VENDOR)
         return RM_STATUS_OK;
@@ -314,7 +314,7 @@ static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_I
             return failed;
         const CtPreamble reply = parseCtPreamble(command.reply);
         if (reply.command != CT_REJECT || reply.vendorUnique != AGENT_REPLAY_DIGEST || attempts == MAX_ATTEMPTS)
-            return findAccessError(reply);
+            return getErrorIfAccessDenied(reply);
     }
 }
 

@@ -25,7 +25,7 @@ HostTurnQueues& getHostTurnQueues()
 }
 
 // Called in a forked child. The forking thread has locked the mutex before the fork.
-void clearAndUnlockHostTurnsInChild()
+void clearAndUnlockQueuesInForkedChild()
 {
     getHostTurnQueues().turns.clear();
     getHostTurnQueues().mutex.unlock();
@@ -34,7 +34,7 @@ void clearAndUnlockHostTurnsInChild()
 // A forked child must clear the queues, because the waiting threads exist only in the parent. The handlers are
 // installed when the library is loaded, before another thread can fork.
 const int gForkHandlers = pthread_atfork([] { getHostTurnQueues().mutex.lock(); },
-                                         [] { getHostTurnQueues().mutex.unlock(); }, clearAndUnlockHostTurnsInChild);
+                                         [] { getHostTurnQueues().mutex.unlock(); }, clearAndUnlockQueuesInForkedChild);
 
 }  // namespace
 

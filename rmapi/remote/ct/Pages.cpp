@@ -33,7 +33,7 @@ private:
     // unreadSize is the size of all entries that have not been read yet.
     RM_STATUS checkListPageSize(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const;
     template <typename... Numbers>
-    RM_STATUS logAndRejectEntryCount(const char* problem, Numbers... numbers) const;
+    RM_STATUS logAndRejectCountReply(const char* problem, Numbers... numbers) const;
     template <typename... Numbers>
     RM_STATUS logAndRejectListPage(const char* problem, Numbers... numbers) const;
 
@@ -59,7 +59,7 @@ static std::string formatHostAddress(const HBA_NAME& host)
 
 // Logs what is wrong with the reply to the request for the number of entries. Always returns RM_STATUS_ERROR_BAD_DATA.
 template <typename... Numbers>
-RM_STATUS PageReader::logAndRejectEntryCount(const char* problem, Numbers... numbers) const
+RM_STATUS PageReader::logAndRejectCountReply(const char* problem, Numbers... numbers) const
 {
     const std::string host = formatHostAddress(m_request.host);
     if (!m_format.logsBadReplies || host.empty())
@@ -109,12 +109,12 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
 
     const uint32_t replySize = exchange.replyLength();
     if (replySize > CT_REPLY_SIZE)
-        return logAndRejectEntryCount("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
+        return logAndRejectCountReply("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
     if (exchange.readNumber(REPLY_DATA, &count) == RM_STATUS_OK)
         return RM_STATUS_OK;
     // The reply is too short. The text says something else, but texts in the log must not change.
     const uint32_t dataLength = replySize - REPLY_DATA;  // can be negative in the log
-    return logAndRejectEntryCount("returned data length %d (0x%x) > request length %d", dataLength, dataLength,
+    return logAndRejectCountReply("returned data length %d (0x%x) > request length %d", dataLength, dataLength,
                                   CT_REPLY_SIZE);
 }
 

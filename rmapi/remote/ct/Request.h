@@ -15,7 +15,7 @@
 //
 //     RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 //     {
-//         return Request(SET_LLDP, host, port).writeRecord(20, lldp, swap_CeeLldp).send();
+//         return Request(SET_LLDP, host, port).writeDhchapRecord(20, lldp, swap_CeeLldp).send();
 //     }
 //
 //     RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
@@ -192,7 +192,7 @@ public:
     Request& writeText(uint32_t offset, const char* text, size_t width);
 
     template <typename Record, typename Convert>
-    Request& writeRecord(uint32_t offset, const Record* from, Convert convert)
+    Request& writeDhchapRecord(uint32_t offset, const Record* from, Convert convert)
     {
         if (markFailedUnless(from).status())
             return *this;
@@ -207,7 +207,7 @@ public:
     Request& writeOptionalRecord(uint32_t offset, uint32_t presenceOffset, const Record* from, Convert convert)
     {
         constexpr uint8_t IS_PRESENT = 1;
-        return from ? writeRecord(offset, from, convert).writeByte(presenceOffset, IS_PRESENT) : *this;
+        return from ? writeDhchapRecord(offset, from, convert).writeByte(presenceOffset, IS_PRESENT) : *this;
     }
 
     // ---- Send the request

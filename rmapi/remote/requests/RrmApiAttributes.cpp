@@ -188,7 +188,8 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 // These functions are not supported, because this library can send requests only to agents.
 
 // Writes the trace lines that belong to a request to the fabric. Sends nothing, and always returns an error.
-static RM_STATUS traceUnsupportedRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
+static RM_STATUS traceAndRejectFabricRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port,
+                                             uint32_t size)
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacityForData(size), CT_GS3_FDMI,
                         callerName);
@@ -200,19 +201,19 @@ static RM_STATUS traceUnsupportedRequest(const char* callerName, FabricRequestCo
 // Not supported, because the request would go to the fabric. RRM_GetHBAAttributes() sends it to an agent instead.
 RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return traceUnsupportedRequest(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
+    return traceAndRejectFabricRequest(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
 }
 
 // Not supported, because the request would go to the fabric. RRM_GetPortAttributes() sends it to an agent instead.
 RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return traceUnsupportedRequest(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
+    return traceAndRejectFabricRequest(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
 }
 
 // Not supported, because the request would go to the fabric. RRM_GetPortStatistics() sends it to an agent instead.
 RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return traceUnsupportedRequest(__func__, FABRIC_PORT_STATISTICS, port, *size);
+    return traceAndRejectFabricRequest(__func__, FABRIC_PORT_STATISTICS, port, *size);
 }
 
 // ---- Changes that agents do not support. These functions send nothing.

@@ -94,7 +94,7 @@ static RM_STATUS sendFileTransferRequest(CtExchange& exchange, const char* trace
 }
 
 // Sends the first request of a file transfer. It contains the name that the file gets on the remote host.
-static RM_STATUS sendFileName(HBA_NAME host, HBA_NAME port, const std::string& name)
+static RM_STATUS startFileTransfer(HBA_NAME host, HBA_NAME port, const std::string& name)
 {
     constexpr uint32_t NAME_BLOCK = 32;  // offset in the payload
     CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getFileNameBlockSize(name)),
@@ -156,6 +156,6 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
     // have finished, however long this takes.
     constexpr std::chrono::hours NO_TIME_LIMIT(1000);
     const HostTurn turn(address, NO_TIME_LIMIT, HostTurn::FILE_TRANSFER);
-    const RM_STATUS status = sendFileName(host, port, remoteName);
+    const RM_STATUS status = startFileTransfer(host, port, remoteName);
     return status == RM_STATUS_OK ? sendFileContent(host, port, file) : status;
 }

@@ -16,7 +16,7 @@ enum : uint16_t {
 
 // Converts the vendor byte of a rejected download into a status. This function is only for downloads to the adapter
 // itself. For downloads to the FCoE chip, the vendor byte has other values.
-static RM_STATUS convertVendorByteOfAdapterDownload(uint8_t vendorByte)
+static RM_STATUS getStatusOfRejectedAdapterDownload(uint8_t vendorByte)
 {
     switch (vendorByte) {
         case ADAPTER_DOWNLOAD_FAILED:
@@ -37,7 +37,7 @@ static RM_STATUS convertVendorByteOfAdapterDownload(uint8_t vendorByte)
 }
 
 // Returns the status of the reply to a download. `flags` are the flags of the request.
-static RM_STATUS getDownloadReplyStatus(const CtExchange& exchange, uint32_t flags)
+static RM_STATUS getFirmwareDownloadReplyStatus(const CtExchange& exchange, uint32_t flags)
 {
     constexpr uint8_t HAS_STATUS_WORD = 0x17;  // value of the vendor byte if the reply contains a status word
     if (exchange.isAccepted())
@@ -45,7 +45,7 @@ static RM_STATUS getDownloadReplyStatus(const CtExchange& exchange, uint32_t fla
     if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return RM_STATUS_ERROR;
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return convertVendorByteOfAdapterDownload(exchange.vendorByte());
+        return getStatusOfRejectedAdapterDownload(exchange.vendorByte());
     if (exchange.vendorByte() != HAS_STATUS_WORD)
         return RM_STATUS_ERROR;
     const RM_STATUS status = exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be();
@@ -75,7 +75,7 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
         LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
     }
-    return getDownloadReplyStatus(exchange, flags);
+    return getFirmwareDownloadReplyStatus(exchange, flags);
 }
 
 static void logRejectedDiagDownload(const CtExchange& exchange, RM_STATUS status)

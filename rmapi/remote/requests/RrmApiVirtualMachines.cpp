@@ -214,7 +214,7 @@ RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* k
 {
     return Request(FIND_MACHINE, host, port)
         .markFailedUnless(key && machine, NULL_BUFFER)
-        .writeRecord(ARGUMENT, key, copyUnchanged)
+        .writeDhchapRecord(ARGUMENT, key, copyUnchanged)
         .readRecord(RECORD, machine, convertByFields);
 }
 

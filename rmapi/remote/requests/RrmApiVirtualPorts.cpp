@@ -100,7 +100,7 @@ static RM_STATUS sendAndReceivePortAttributes(Request& request, uint32_t offset,
                                               const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint32_t STATUS = 352, RECEIVED_RECORD = 8;  // offsets in the payload of the reply
-    request.markFailedUnless(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
+    request.markFailedUnless(attributes, NULL_BUFFER).writeDhchapRecord(offset, attributes, convertByFields);
     if (const RM_STATUS failed = sendAndReadStatus(request, STATUS, callerName))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", callerName);

@@ -58,9 +58,9 @@ private:
     static constexpr int MAX_USERS = 16;  // largest number of requests that share a connection; agents accept up to 20
 
     bool keepsIdleConnectionsOpen() const { return m_flags & OOB_CACHE_KEEP_OPEN; }
-    // reserveIdleConnection() and reserveSharedConnection() return null if there is no suitable connection.
+    // reserveIdleConnection() and shareLeastUsedConnection() return null if there is no suitable connection.
     Entry* reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort);
-    Entry* reserveSharedConnection(const RM_IP_INFO& peer, uint16_t localPort);
+    Entry* shareLeastUsedConnection(const RM_IP_INFO& peer, uint16_t localPort);
     Entry& addPendingConnection(const RM_IP_INFO& peer, uint16_t localPort);
 
     int connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort);
@@ -72,7 +72,7 @@ private:
     {
         return closeLongestIdleConnection([](const Entry&) { return true; });
     }
-    bool startSurplusCheckIfDue(OobClock::time_point now);
+    bool scheduleNextCheckIfDue(OobClock::time_point now);
     void closeSurplusIdleConnections(OobClock::time_point now);
 
     std::mutex m_mutex;
@@ -139,7 +139,7 @@ int ConnectionCache::findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& pe
     }
     Entry* entry = isRetry ? nullptr : reserveIdleConnection(peer, localPort);
     if (!entry && !isRetry)
-        entry = reserveSharedConnection(peer, localPort);
+        entry = shareLeastUsedConnection(peer, localPort);
     const bool isNew = !entry;
     if (isNew)
         entry = &addPendingConnection(peer, localPort);
@@ -182,7 +182,7 @@ ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO&
 
 // Lets one more request use the connection with the fewest users, which may still be opening. Returns null if fewer
 // than MAX_IN_USE connections to the host are in use, or if each of them has MAX_USERS users.
-ConnectionCache::Entry* ConnectionCache::reserveSharedConnection(const RM_IP_INFO& peer, uint16_t localPort)
+ConnectionCache::Entry* ConnectionCache::shareLeastUsedConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const auto canShare = [&](const Entry& entry) {
         return entry.userCount > 0 && !entry.hasFailed && entry.connectsTo(peer, localPort);
@@ -248,7 +248,7 @@ int ConnectionCache::release(uint32_t handle, bool hasFailed)
         if (keepsIdleConnectionsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
             ++m_idleCount;
-            const bool isCheckDue = startSurplusCheckIfDue(now);
+            const bool isCheckDue = scheduleNextCheckIfDue(now);
             lock.unlock();
             if (isCheckDue)
                 closeSurplusIdleConnections(now);
@@ -263,7 +263,7 @@ int ConnectionCache::release(uint32_t handle, bool hasFailed)
 
 // Returns true if the caller must call closeSurplusIdleConnections() now: at once if there are too many idle
 // connections, but only once a second to find old ones.
-bool ConnectionCache::startSurplusCheckIfDue(OobClock::time_point now)
+bool ConnectionCache::scheduleNextCheckIfDue(OobClock::time_point now)
 {
     const bool isDue = m_idleCount > MAX_IDLE || now >= m_nextSurplusCheck;
     if (isDue)

@@ -155,7 +155,7 @@ try {
         return OOB_TABLE_FULL;
 
     const bool ipv6 = peer.flags & RM_IP_V6;
-    Descriptor socket = openSocket(ipv6);
+    Descriptor socket = openTcpSocket(ipv6);
     if (!socket || RizSockSetOpMode(socket.get()) != OOB_OK)
         return OOB_SOCKET_FAILED;
     if (localPort != 0 && bindSocket(socket.get(), ipv6, localPort) != OOB_OK)

@@ -138,13 +138,13 @@ size_t OobConnection::send(iovec* parts, size_t count)
     message.msg_iovlen = count;
     const ssize_t sent = sendmsg(m_socket.get(), &message, MSG_NOSIGNAL);
     if (sent < 0 && errno != EAGAIN)
-        handleWriteError(errno);
+        shutDownAfterWriteError(errno);
     return size_t(std::max<ssize_t>(sent, 0));
 }
 
 // Ends the connection, and decides which status its unfinished messages will get. Ignores all errors after the first
 // one, because they can be a result of the shutdown() below.
-void OobConnection::handleWriteError(int error)
+void OobConnection::shutDownAfterWriteError(int error)
 {
     if (std::exchange(m_hasWriteError, true))
         return;

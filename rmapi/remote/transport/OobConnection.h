@@ -134,7 +134,7 @@ protected:
 private:
     void write();
     size_t send(iovec* parts, size_t count);
-    void handleWriteError(int error);
+    void shutDownAfterWriteError(int error);
     bool writeUnsentBytes();
     void wipeUnsentBytes();
     bool reserveSpaceForUnsentBytes(const OobMessage& message);

@@ -81,7 +81,7 @@ static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
         return status;
     };
 
-    Descriptor socket = openSocket(ipv6);
+    Descriptor socket = openTcpSocket(ipv6);
     if (!socket)
         return fail(OOB_SOCKET_FAILED, "IPv6 socket open failed!");
     RizSockSetOpMode(socket.get());  // makes the socket send small messages without delay

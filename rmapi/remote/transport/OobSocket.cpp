@@ -91,7 +91,7 @@ void shutDownOutput(int socket)
     shutdown(socket, SHUT_WR);
 }
 
-Descriptor openSocket(bool ipv6)
+Descriptor openTcpSocket(bool ipv6)
 {
     return Descriptor(socket(ipv6 ? AF_INET6 : AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
 }

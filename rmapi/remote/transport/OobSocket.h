@@ -29,7 +29,7 @@ void enableLongKeepAlive(int socket);
 void shutDownOutput(int socket);
 
 // Opens a non-blocking TCP socket. The result is empty if the system has no more sockets.
-Descriptor openSocket(bool ipv6);
+Descriptor openTcpSocket(bool ipv6);
 // Binds the socket to a TCP port, on all addresses of the local host. Returns OOB_OK or OOB_BIND_FAILED.
 int bindSocket(int socket, bool ipv6, uint16_t port);
 // Connects to a peer, and waits no longer than the limit. Returns OOB_OK, OOB_REFUSED, OOB_CONNECT_TIMEOUT or

@@ -50,7 +50,7 @@ void Record::fillFromBytes(const Fields& fields, Value record)
     }
 }
 
-void Record::addLabelledRecord(List list, std::string_view newLabel, std::string_view text)
+void Record::addRecordWithLabelAndText(List list, std::string_view newLabel, std::string_view text)
 {
     Record& added = add(list);
     added.label = newLabel;

@@ -47,7 +47,7 @@ public:
         return static_cast<Kind&>(added);
     }
     // Adds a child record that contains only a label and a text.
-    void addLabelledRecord(List list, std::string_view newLabel, std::string_view text);
+    void addRecordWithLabelAndText(List list, std::string_view newLabel, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
     // Removes the records for which mustRemove() returns true, in the order of the list. The first record must stay.
     // Otherwise isFirstInList() would always return false.

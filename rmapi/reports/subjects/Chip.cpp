@@ -22,7 +22,7 @@ Text formatPfcPriority(Value value)
     return std::has_single_bit(bits) && bits <= UINT8_MAX ? formatText("Pfc_COS%d", std::countr_zero(bits)) : "";
 }
 
-Text formatMacAddressMode(Value value)
+Text formatMacAddressOrigin(Value value)
 {
     constexpr uint32_t SPMA = 0x1, FPMA = 0x2;  // the server or the fabric provides the MAC address
     if (value.number() & SPMA)

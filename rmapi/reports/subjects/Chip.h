@@ -8,7 +8,7 @@ namespace report {
 
 Text formatChipRevision(Value value);
 Text formatPfcPriority(Value value);
-Text formatMacAddressMode(Value value);
+Text formatMacAddressOrigin(Value value);
 
 inline constexpr Format PAUSE_TYPE = {"", {{1, "SP"}, {2, "PFC"}}}, UIF_PORT_TYPE = {"", {{1, "Access"}, {2, "Trunk"}}};
 
@@ -43,8 +43,8 @@ inline constexpr Field CHIP_FIP[] = {
     {"FIPMap", MEMBER(RM_CHIP_FIP_PARAMS, off.FcMap), masked({"0x%06X"}, 0xFFFFFF)},
     {"PrimaryFabricName", MEMBER(RM_CHIP_FIP_PARAMS, on.FabricName), WWN},
     {"PrimarySwitchName", MEMBER(RM_CHIP_FIP_PARAMS, on.SwitchName), WWN},
-    {"SuppAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.supportedAddressing), formattedBy(formatMacAddressMode)},
-    {"PrefAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.preferredAddressing), formattedBy(formatMacAddressMode)},
+    {"SuppAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.supportedAddressing), formattedBy(formatMacAddressOrigin)},
+    {"PrefAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.preferredAddressing), formattedBy(formatMacAddressOrigin)},
     {"VlanID", MEMBER(RM_CHIP_FIP_PARAMS, on.VlanId), {"0x%X"}},
 };
 

@@ -28,8 +28,8 @@ void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
     constexpr uint32_t NO_VALUE = ~0u;  // shown as ffffffff
     reportTrace("HBAINFO_GetDriverParams(): for host " SHORTER_HOST_NAME, host.hostName.c_str());
     for (const RM_DriverParam& param : readDriverParams(port.name, host))
-        port.addLabelledRecord(List::driverParameters, Value(param.name, sizeof param.name).text(),
-                               formatText(param.current == NO_VALUE ? "%4x" : "%d", param.current));
+        port.addRecordWithLabelAndText(List::driverParameters, Value(param.name, sizeof param.name).text(),
+                                       formatText(param.current == NO_VALUE ? "%4x" : "%d", param.current));
 }
 
 // ---- Flash

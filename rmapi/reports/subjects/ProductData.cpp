@@ -49,8 +49,8 @@ void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host)
         entry = RM_GetNextVpdEntry(entry, keyword, sizeof keyword, value, sizeof value);
         if (!entry)
             return;
-        port.addLabelledRecord(List::vpdEntries, getTitleOfVpdKeyword({keyword, KEYWORD_SIZE}),
-                               Value(value, sizeof value).text());
+        port.addRecordWithLabelAndText(List::vpdEntries, getTitleOfVpdKeyword({keyword, KEYWORD_SIZE}),
+                                       Value(value, sizeof value).text());
     }
 }
 

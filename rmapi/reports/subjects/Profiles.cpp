@@ -84,7 +84,8 @@ static void fillProfile(Record& profile, const RM_PROFILE_CONFIG& config)
 {
     profile.fillFrom(PROFILE, config);
     for (uint32_t i = 0; i < config.PortList.count && i < std::size(PROFILE_PORTS); ++i)
-        profile.addLabelledRecord(List::profilePorts, PROFILE_PORTS[i].title, formatProtocols(config.PortList.Port[i]));
+        profile.addRecordWithLabelAndText(List::profilePorts, PROFILE_PORTS[i].title,
+                                          formatProtocols(config.PortList.Port[i]));
 }
 
 void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)

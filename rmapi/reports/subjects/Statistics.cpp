@@ -7,7 +7,7 @@
 
 namespace report {
 
-Text formatKilobytes(Value value)
+Text formatBytesAsKilobytes(Value value)
 {
     return std::to_string(value.signedNumber() >> 10);  // the value is a number of bytes
 }

@@ -40,13 +40,13 @@ inline constexpr Field PORT_STATISTICS[] = {
     {"ArbitrationTimeouts", ArbitrationTimeouts, COUNTER},
 };
 
-Text formatKilobytes(Value value);
+Text formatBytesAsKilobytes(Value value);
 Text formatCommandCount(Value value);
 Text formatTotalIoCount(Value value);
 
 inline constexpr Field COMSTAR_STATISTICS[] = {
-    {"ReadKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_READ]), formattedBy(formatKilobytes)},
-    {"WriteKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_WRITTEN]), formattedBy(formatKilobytes)},
+    {"ReadKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_READ]), formattedBy(formatBytesAsKilobytes)},
+    {"WriteKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_WRITTEN]), formattedBy(formatBytesAsKilobytes)},
     {"ReadIOCount", MEMBER(RM_ComstarPortStats, readIOs), formattedBy(formatCommandCount)},
     {"WriteIOCount", MEMBER(RM_ComstarPortStats, writeIOs), formattedBy(formatCommandCount)},
     {"TotalIOCount", WHOLE(RM_ComstarPortStats), formattedBy(formatTotalIoCount)},
@@ -62,7 +62,7 @@ inline constexpr Field COMSTAR_STATISTICS[] = {
     {"ScsiResidualUnder", MEMBER(RM_ComstarPortStats, counters[ScsiResidualUnder]), DECIMAL},
 };
 inline constexpr Fields comstarCounters =
-    Fields(COMSTAR_STATISTICS).repeatedForEach(List::comstarStatistics).when(isNot<isOfCimHost>);
+    Fields(COMSTAR_STATISTICS).repeatedForEach(List::comstarStatistics).when(isNot<isRecordOfCimHost>);
 
 inline constexpr View PortStatHeader = {adapterName, portWwn, PORT_STATISTICS, comstarCounters};
 

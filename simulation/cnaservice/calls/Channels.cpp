@@ -103,7 +103,7 @@ const Action setMaxFunctionNumberAction(CONFIGURED, "SetMaxFunctionNumber", {"[N
                                             const auto number = arguments[0]
                                                                     ? std::optional(parseNumberOrThrow(arguments[0]))
                                                                     : std::nullopt;
-                                            return setMaxFunctionNumber(getController(profile), number);
+                                            return setHighestFunctionNumber(getController(profile), number);
                                         });
 
 // A text that clients can set for a controller ("Bandcore"). What "FFV" stands for is not known.

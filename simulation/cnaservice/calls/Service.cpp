@@ -81,7 +81,7 @@ void Service::clearRecordedRequests()
     m_requests.clear();
 }
 
-void Service::recordRequests(bool isEnabled)
+void Service::setRequestRecording(bool isEnabled)
 {
     std::lock_guard lock(m_mutex);
     m_recordsRequests = isEnabled;

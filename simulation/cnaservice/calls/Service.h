@@ -55,7 +55,7 @@ public:
     std::vector<Request> requests()
         const;  // all requests since the last clearRecordedRequests(), also those that have failed
     void clearRecordedRequests();
-    void recordRequests(bool isEnabled);  // benchmarks disable the recording, which is enabled at first
+    void setRequestRecording(bool isEnabled);  // benchmarks disable the recording, which is enabled at first
 
 private:
     // A property or an action of a node. Clients identify members by tags, like nodes. A member gets its tag when a

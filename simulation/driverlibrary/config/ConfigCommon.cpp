@@ -196,7 +196,7 @@ uint8_t readBeacon(Port& port, ConfigCommand& command)
 const ConfigHandler onReadBeacon(CONFIG_COMMON, 0x46, readBeacon);
 
 // Switches the beacon on or off. In version 1 of the command, the request also contains a duration in seconds.
-uint8_t writeBeacon(Port& port, ConfigCommand& command)
+uint8_t switchBeaconOnOrOff(Port& port, ConfigCommand& command)
 {
     const bool hasDuration = command.version == 1;
     ByteReader in = makeRequestReader(command, BEACON_REQUEST_SIZE);
@@ -210,7 +210,7 @@ uint8_t writeBeacon(Port& port, ConfigCommand& command)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_ALREADY_SET);
     return CONFIG_DONE;
 }
-const ConfigHandler onWriteBeacon(CONFIG_COMMON, 0x45, writeBeacon);
+const ConfigHandler onWriteBeacon(CONFIG_COMMON, 0x45, switchBeaconOnOrOff);
 
 }  // namespace
 }  // namespace sim

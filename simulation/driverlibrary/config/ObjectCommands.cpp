@@ -74,7 +74,7 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
     const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
-    const std::vector<ObjectEntry> entries = listFlashObjects(port, request.name);
+    const std::vector<ObjectEntry> entries = listFlashDirectory(port, request.name);
     if (entries.empty())
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
@@ -116,7 +116,7 @@ uint8_t readFlashObject(Port& port, ConfigCommand& command)
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     size_t size;
-    if (!findObjectSize(port, request.name, size))
+    if (!findFlashObjectSize(port, request.name, size))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
@@ -124,7 +124,7 @@ uint8_t readFlashObject(Port& port, ConfigCommand& command)
     size_t reportedLength = size;
     bool isAtEnd = false;
     if (requestedLength) {
-        reportedLength = readObjectAt(port, request.name, request.offset, command.extra, length);
+        reportedLength = readFlashObjectAt(port, request.name, request.offset, command.extra, length);
         isAtEnd = request.offset + reportedLength >= size;
     }
     std::vector<uint8_t> content(8);
@@ -144,7 +144,7 @@ uint8_t writeFlashObject(Port& port, ConfigCommand& command)
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
     const size_t length = std::min(requestedLength, getTransferLimit(port));
     if (!request.isValid || requestedLength > request.bufferSize ||
-        !writeObjectPiece(port, request.name, request.offset, command.extra, length))
+        !writeFlashObjectPiece(port, request.name, request.offset, command.extra, length))
         return CONFIG_BAD_FIELD;
 
     std::vector<uint8_t> content(8);
@@ -155,7 +155,7 @@ uint8_t writeFlashObject(Port& port, ConfigCommand& command)
         if (verdict != ImageVerdict::Good)
             return refuse(command, CONFIG_FAILED,
                           verdict == ImageVerdict::Damaged ? ADDITIONAL_BAD_SIGNATURE : ADDITIONAL_OTHER_DEVICE);
-        commitWrittenObject(port, request.name);
+        commitFlashObject(port, request.name);
         content[NEEDED_RESET] = static_cast<uint8_t>(port.getNumericSetting("object-activation"));
         if (request.name == FIRMWARE_OBJECT) {
             content[NEEDED_RESET] = getFirmwareActivation(port).neededReset;

@@ -119,7 +119,7 @@ const FactoryObject* findFactoryObject(const Port& port, const std::string& name
 
 // ---- Where the contents of an object are stored
 
-std::string makeAbsoluteName(const std::string& name)
+std::string addLeadingSlashIfMissing(const std::string& name)
 {
     return !name.empty() && name[0] == '/' ? name : "/" + name;
 }
@@ -181,9 +181,9 @@ std::string readFirmwareVersion(const Port& storingPort)
 
 }  // namespace
 
-bool findObjectSize(const Port& port, const std::string& objectName, size_t& size)
+bool findFlashObjectSize(const Port& port, const std::string& objectName, size_t& size)
 {
-    const std::string name = makeAbsoluteName(objectName);
+    const std::string name = addLeadingSlashIfMissing(objectName);
     if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, size))
         return true;
     Bytes content;
@@ -193,9 +193,9 @@ bool findObjectSize(const Port& port, const std::string& objectName, size_t& siz
     return true;
 }
 
-size_t readObjectAt(const Port& port, const std::string& objectName, size_t offset, void* to, size_t size)
+size_t readFlashObjectAt(const Port& port, const std::string& objectName, size_t offset, void* to, size_t size)
 {
-    const std::string name = makeAbsoluteName(objectName);
+    const std::string name = addLeadingSlashIfMissing(objectName);
     // A blob exists only if a program has written the object. Otherwise, the object has the content from the factory.
     size_t unusedSize;
     if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, unusedSize))
@@ -210,9 +210,9 @@ size_t readObjectAt(const Port& port, const std::string& objectName, size_t offs
 
 bool removeObject(const Port& port, const std::string& objectName)
 {
-    const std::string name = makeAbsoluteName(objectName);
+    const std::string name = addLeadingSlashIfMissing(objectName);
     size_t size;
-    if (!findObjectSize(port, name, size))
+    if (!findFlashObjectSize(port, name, size))
         return false;
     const Port& storingPort = getPortThatStoresObject(port, name);
     std::lock_guard lock(storingPort);
@@ -229,9 +229,10 @@ bool removeObject(const Port& port, const std::string& objectName)
     return true;
 }
 
-bool writeObjectPiece(const Port& port, const std::string& objectName, size_t offset, const void* from, size_t size)
+bool writeFlashObjectPiece(const Port& port, const std::string& objectName, size_t offset, const void* from,
+                           size_t size)
 {
-    const std::string name = makeAbsoluteName(objectName);
+    const std::string name = addLeadingSlashIfMissing(objectName);
     const Port& storingPort = getPortThatStoresObject(port, name);
     std::lock_guard lock(storingPort);
     // The piece at offset 0 is the first piece of the object's new content. The pieces must be written in order,
@@ -246,9 +247,9 @@ bool writeObjectPiece(const Port& port, const std::string& objectName, size_t of
     return true;
 }
 
-void commitWrittenObject(const Port& port, const std::string& objectName)
+void commitFlashObject(const Port& port, const std::string& objectName)
 {
-    const std::string name = makeAbsoluteName(objectName);
+    const std::string name = addLeadingSlashIfMissing(objectName);
     const Port& storingPort = getPortThatStoresObject(port, name);
     std::lock_guard lock(storingPort);
     storingPort.renameBlob(UNFINISHED + name, CONTENT + name);
@@ -283,9 +284,9 @@ ImageVerdict checkFirmwareImage(const Port& port)
     return isComplete ? ImageVerdict::Good : ImageVerdict::Damaged;
 }
 
-std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& objectName)
+std::vector<ObjectEntry> listFlashDirectory(const Port& port, const std::string& objectName)
 {
-    std::string directory = makeAbsoluteName(objectName);
+    std::string directory = addLeadingSlashIfMissing(objectName);
     if (directory.back() != '/')
         directory += '/';
 
@@ -300,7 +301,7 @@ std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& o
         ObjectEntry& entry = entries.try_emplace(entryName, ObjectEntry{entryName, false, 0}).first->second;
         const bool isInSubdirectory = slash != std::string::npos;
         if (!isInSubdirectory) {
-            findObjectSize(port, name, entry.size);
+            findFlashObjectSize(port, name, entry.size);
             continue;
         }
         // An object and a directory can have the same name, for example "/prg". Then only the directory is listed.
@@ -328,7 +329,7 @@ void writeFirmwareDump(const Port& port)
     dump.resize(port.getNumericSetting("dump-size", DEFAULT_DUMP_SIZE),
                 static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
     size_t currentSize = 0;
-    findObjectSize(port, DUMP_OBJECT, currentSize);
+    findFlashObjectSize(port, DUMP_OBJECT, currentSize);
     const bool mustWait = currentSize != 0;
     const std::string blob =
         mustWait ? NEXT_DUMP + std::to_string(FIRST_NUMBER + earlierDumps) : std::string(CONTENT) + DUMP_OBJECT;

@@ -16,16 +16,16 @@ inline constexpr char FIRMWARE_OBJECT[] = "/prg";
 inline constexpr char DUMP_OBJECT[] = "/dbg/dump.bin";  // always exists; is empty if there is no dump
 
 // These two functions return false if there is no such object.
-bool findObjectSize(const Port& port, const std::string& name, size_t& size);
+bool findFlashObjectSize(const Port& port, const std::string& name, size_t& size);
 bool removeObject(const Port& port, const std::string& name);
 
 // Reads up to `size` bytes of an object, beginning at `offset`. Returns the number of bytes that were read.
-size_t readObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
+size_t readFlashObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
 
 // Writes a piece of an object's new content. Returns false if the piece does not begin where the previous one ended.
-// The object keeps its old content until commitWrittenObject() is called.
-bool writeObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
-void commitWrittenObject(const Port& port, const std::string& name);
+// The object keeps its old content until commitFlashObject() is called.
+bool writeFlashObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
+void commitFlashObject(const Port& port, const std::string& name);
 
 struct ObjectEntry {
     std::string name;  // without its directory
@@ -33,13 +33,13 @@ struct ObjectEntry {
     size_t size;  // in bytes; for a directory, the number of objects in it
 };
 // Returns an empty list if there is no such directory.
-std::vector<ObjectEntry> listFlashObjects(const Port& port, const std::string& directory);
+std::vector<ObjectEntry> listFlashDirectory(const Port& port, const std::string& directory);
 
 // Writes a dump to DUMP_OBJECT, as the firmware does after KDL_SetDumpEnv(). The dump waits until an older dump was
 // removed. Each dump ends with a different byte: first 0xD5, then 0xD6, and so on.
 void writeFirmwareDump(const Port& port);
 
-// Checks new firmware that was written to FIRMWARE_OBJECT, but not committed. commitWrittenObject() commits the
+// Checks new firmware that was written to FIRMWARE_OBJECT, but not committed. commitFlashObject() commits the
 // firmware without any check, so call this function first.
 enum class ImageVerdict { Good, OtherDevice, Damaged };
 ImageVerdict checkFirmwareImage(const Port& port);

@@ -61,10 +61,10 @@ void replaceRequestByResponse(Mailbox& mailbox, const ConfigCommand& command)
     std::copy_n(command.response, payloadSize, mailbox.bytes + payload);
     // After an embedded response, the data area keeps its content, because the handler may have written data there.
     const size_t end = header == EMBEDDED_HEADER ? DATA_AREA : mailbox.size;
-    fillUnusedBytes(mailbox.bytes, payload + payloadSize, end);
+    fillRestWithMeaninglessBytes(mailbox.bytes, payload + payloadSize, end);
 }
 
-uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
+uint16_t handleConfigCommand(Port& port, Mailbox& mailbox)
 {
     const size_t header = getConfigHeaderOffset(mailbox);
     const size_t payload = header + HEADER_SIZE;
@@ -100,7 +100,7 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     return status ? MAILBOX_FAILED : MAILBOX_OK;
 }
 
-const MailboxHandler handler(SLI_CONFIG, runConfigCommand);
+const MailboxHandler handler(SLI_CONFIG, handleConfigCommand);
 
 }  // namespace
 

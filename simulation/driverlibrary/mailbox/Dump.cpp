@@ -48,7 +48,7 @@ uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content,
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
     // The buffer can be larger than the part that the caller has requested.
     const size_t bufferSize = mailbox.extra ? mailbox.extraSize : mailbox.size - DATA;
-    fillUnusedBytes(data, size, bufferSize);
+    fillRestWithMeaninglessBytes(data, size, bufferSize);
     return MAILBOX_OK;
 }
 
@@ -131,7 +131,7 @@ constexpr size_t UPDATE_TOTAL_LENGTH = 16;  // length of the whole region
 constexpr size_t UPDATE_RESULT = 12;
 constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);  // value of the word at UPDATE_RESULT
 
-uint16_t createOrWriteRegion(Port& port, Mailbox& mailbox)
+uint16_t handleRegionUpdateCommand(Port& port, Mailbox& mailbox)
 {
     const uint32_t region = mailbox.u16(NUMBER);
     RegionResult result = RegionResult::Unsupported;
@@ -160,7 +160,7 @@ uint16_t createOrWriteRegion(Port& port, Mailbox& mailbox)
     return MAILBOX_FAILED;
 }
 
-const MailboxHandler handlers[] = {{DUMP, handleDumpCommand}, {UPDATE_CONFIG, createOrWriteRegion}};
+const MailboxHandler handlers[] = {{DUMP, handleDumpCommand}, {UPDATE_CONFIG, handleRegionUpdateCommand}};
 
 // ---- Driver calls that read and write regions and transceivers without a mailbox
 
@@ -204,7 +204,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t regionOr
         const size_t from = std::min<size_t>(offset, content.size());
         const size_t size = std::min<size_t>(*length, content.size() - from);
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
-        fillUnusedBytes(buffer, size, *length);
+        fillRestWithMeaninglessBytes(buffer, size, *length);
         // A test can let the adapter report a wrong length. The library limits it to the size of the caller's buffer.
         *length = std::min(*length, getReportedLength(port, static_cast<uint32_t>(size)));
         return KDL_OK;

@@ -26,7 +26,7 @@ ProgramId findProgramId(const LoadedPrograms& loaded, ProgramType type)
 }
 
 // Returns the boot code that the adapter loads at its next start.
-ProgramId findNextBootCodeId(const Port& port, Flash& flash, const WakeUpRecord& record)
+ProgramId findBootCodeIdOfNextStart(const Port& port, Flash& flash, const WakeUpRecord& record)
 {
     const bool usesExpansionRom = record.expansionRom.first != 0;
     if (usesExpansionRom) {
@@ -48,7 +48,8 @@ bool listProgramsOfNextStart(const Port& port, Flash& flash, LoadedPrograms& loa
     // The id of this area is 0 until the area is written for the first time. Until then, the adapter loads the same
     // kernel as before.
     const uint32_t kernel = flash.area(Area::Kernel).id;
-    loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = findNextBootCodeId(port, flash, record)};
+    loaded = {.kernel = kernel ? kernel : flash.running.kernel,
+              .bootCode = findBootCodeIdOfNextStart(port, flash, record)};
     for (const ProgramId& id : {record.firmware, record.sli[0], record.sli[1], record.sli[2], record.sli[3]}) {
         const bool isEmpty = id.first == 0;
         if (isEmpty)
@@ -63,7 +64,7 @@ bool listProgramsOfNextStart(const Port& port, Flash& flash, LoadedPrograms& loa
 
 // Returns the version that the port reports after its next start. If the id does not change, this is `currentVersion`,
 // because the scenario can define any text.
-std::string getVersionAfterNextStart(ProgramId next, ProgramId running, const char* currentVersion)
+std::string getProgramVersionAfterNextStart(ProgramId next, ProgramId running, const char* currentVersion)
 {
     if (next.first == running.first)
         return currentVersion;
@@ -109,10 +110,10 @@ FlashChange::~FlashChange()
     NextStart& start = getFirmwareForNextStart(m_port);
     start.comesUp = listProgramsOfNextStart(m_port, flash, flash.next);
     copyText(start.firmwareVersion,
-             getVersionAfterNextStart(findProgramId(flash.next, FIRMWARE), findProgramId(flash.running, FIRMWARE),
-                                      m_port->firmwareVersion));
+             getProgramVersionAfterNextStart(findProgramId(flash.next, FIRMWARE),
+                                             findProgramId(flash.running, FIRMWARE), m_port->firmwareVersion));
     copyText(start.optionRomVersion,
-             getVersionAfterNextStart(flash.next.bootCode, flash.running.bootCode, m_port->optionRomVersion));
+             getProgramVersionAfterNextStart(flash.next.bootCode, flash.running.bootCode, m_port->optionRomVersion));
 }
 
 LoadedPrograms getRunningPrograms(const Port& port)

@@ -86,7 +86,7 @@ struct ReceivedData {
 };
 
 // Returns all pieces that were received, and forgets the transfer.
-ReceivedData finishFlashTransfer(const Port& port)
+ReceivedData takeReceivedFlashData(const Port& port)
 {
     std::vector<uint8_t> bytes;
     port.readBlob(INCOMING, bytes);
@@ -190,7 +190,7 @@ uint16_t writeProgram(Port& port, Mailbox& mailbox)
     if (!(mailbox.u8(FLAGS) & LAST_PIECE))
         return MAILBOX_OK;
 
-    const auto [transfer, bytes] = finishFlashTransfer(port);
+    const auto [transfer, bytes] = takeReceivedFlashData(port);
     const ProgramId id{readBigEndianWord(bytes, PROGRAM_ID_AT), readBigEndianWord(bytes, PROGRAM_ID_AT + 4)};
     const bool isRightProgram = id == transfer.program && readBigEndianWord(bytes, 0) == bytes.size();
     // After the program is stored, the destructor of this object determines which programs the next start loads.
@@ -248,7 +248,7 @@ uint16_t eraseOrWriteFlashArea(Port& port, Mailbox& mailbox)
     replyWithProgress(mailbox, isFinalPiece ? COMPLETE : WANTS_MORE, mailbox.u32(ADDRESS) + mailbox.u32(LENGTH));
     if (!isFinalPiece)
         return MAILBOX_OK;
-    const auto [transfer, bytes] = finishFlashTransfer(port);
+    const auto [transfer, bytes] = takeReceivedFlashData(port);
     // The adapter stores the area even if the caller has made a mistake, but marks it as damaged.
     const bool isWholeAreaErased = transfer.area == area && transfer.erasedEnd == transfer.end;
     return storeFlashArea(port, static_cast<Area>(area), bytes, transfer.isDamaged || !isWholeAreaErased);
@@ -292,7 +292,7 @@ uint16_t eraseConfigRegionAt(const Port& port, uint32_t address)
 // Stores all data that were received since the flash was erased, and returns the mailbox status.
 uint16_t storeReceivedFlashData(const Port& port)
 {
-    const auto [transfer, bytes] = finishFlashTransfer(port);
+    const auto [transfer, bytes] = takeReceivedFlashData(port);
     const uint32_t kernelSize = getFirstProgramAddress(port);
     // Data that begin at address 0 contain the kernel, and the programs can follow. Other data contain only the
     // programs.

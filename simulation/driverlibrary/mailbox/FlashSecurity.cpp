@@ -74,7 +74,7 @@ uint16_t replaceFirmwareKey(const Port& port, Mailbox& mailbox)
 }
 
 // Reads the key for signed firmware, changes it to the next key, or resets it to the first key.
-uint16_t runFirmwareKeyCommand(Port& port, Mailbox& mailbox)
+uint16_t handleFirmwareKeyCommand(Port& port, Mailbox& mailbox)
 {
     if (!supportsFirmwareKeyCommands(port))
         return MAILBOX_NO_SECURITY;
@@ -93,7 +93,7 @@ uint16_t runFirmwareKeyCommand(Port& port, Mailbox& mailbox)
             return MAILBOX_FAILED;
     }
 }
-const MailboxHandler handler(SECURITY, runFirmwareKeyCommand);
+const MailboxHandler handler(SECURITY, handleFirmwareKeyCommand);
 
 }  // namespace
 

@@ -46,7 +46,7 @@ uint16_t runHandler(Port& port, Mailbox& mailbox)
 
 // Runs the handler. If the adapter is restarting, repeats the command up to `retries` times, and before each retry
 // waits up to `delayMs` milliseconds.
-uint16_t runHandlerWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delayMs)
+uint16_t runHandlerWithRetries(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delayMs)
 {
     for (;;) {
         {
@@ -127,7 +127,7 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
         return KDL_NOT_SUPPORTED;
     int result = KDL_OK;
     if (!mustFail || fault.callTakesEffect) {
-        const uint16_t status = runHandlerWhenReady(*port, mailbox, transfer.retries, transfer.delayMs);
+        const uint16_t status = runHandlerWithRetries(*port, mailbox, transfer.retries, transfer.delayMs);
         killProcessIfFaultRequiresIt(fault);
         mailbox.put16(STATUS, status);
         result = transfer.resultOf(status);
@@ -142,7 +142,7 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     }
     // If the adapter or its driver was busy, only the command code and the status are valid in the reply.
     if (const uint16_t status = mailbox.u16(STATUS); status == MAILBOX_BUSY || status == MAILBOX_DRIVER_BUSY)
-        fillUnusedBytes(bytes.data(), AFTER_STATUS, size);
+        fillRestWithMeaninglessBytes(bytes.data(), AFTER_STATUS, size);
     memcpy(transfer.mailbox, bytes.data(), transfer.outSize);
     if (transfer.data)
         memcpy(transfer.data, data.data(), transfer.dataOutSize);

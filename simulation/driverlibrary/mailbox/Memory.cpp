@@ -74,7 +74,7 @@ void putFlashProgram(MemoryWords& words, uint32_t address, const Program& progra
 }
 
 // Writes the body of a program in the RAM. Programs in the RAM have no header.
-void putRamProgramInMemory(MemoryWords& words, uint32_t address, const Program& program)
+void putRamProgram(MemoryWords& words, uint32_t address, const Program& program)
 {
     words[address + descriptionPointerOffset(program)] = address + DESCRIPTION_OFFSET;
     putProgramDescription(words, address + DESCRIPTION_OFFSET, program.description);
@@ -136,7 +136,7 @@ MemoryWords createMemoryWithPrograms(const Port& port)
                  .firstNodeAddress = RAM_NODES,
                  .firstProgramAddress = RAM_PROGRAMS,
                  .idOffset = RAM_ID_OFFSET,
-                 .putProgram = putRamProgramInMemory},
+                 .putProgram = putRamProgram},
                 running);
     return words;
 }

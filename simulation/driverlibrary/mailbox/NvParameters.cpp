@@ -31,7 +31,7 @@ uint16_t writeNvParameters(Port& port, Mailbox& mailbox)
 }
 
 // Sets names that are lost when the host is switched off.
-uint16_t handleVolatileNamesCommand(Port& port, Mailbox& mailbox)
+uint16_t handleWriteVolatileNamesCommand(Port& port, Mailbox& mailbox)
 {
     // Adapters below SLI-4 accept volatile names only between a warm start and the moment when they go online.
     if (port->sliMode < 4 && getCurrentAdapterState(port) != AdapterState::WarmStart)
@@ -41,7 +41,7 @@ uint16_t handleVolatileNamesCommand(Port& port, Mailbox& mailbox)
 }
 
 const MailboxHandler handlers[] = {
-    {READ_NV, readNvParameters}, {WRITE_NV, writeNvParameters}, {WRITE_VOLATILE, handleVolatileNamesCommand}};
+    {READ_NV, readNvParameters}, {WRITE_NV, writeNvParameters}, {WRITE_VOLATILE, handleWriteVolatileNamesCommand}};
 
 }  // namespace
 }  // namespace sim

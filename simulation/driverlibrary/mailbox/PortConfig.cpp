@@ -20,7 +20,7 @@ constexpr uint16_t MAX_LOGINS = 512;
 
 constexpr uint8_t READ_CONFIG = 0x0B;
 
-uint16_t readLoginAndExchangeLimits(Mailbox& mailbox)
+uint16_t replyWithLoginAndExchangeLimits(Mailbox& mailbox)
 {
     constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
     mailbox.put16(LOGIN_COUNT, MAX_LOGINS);
@@ -31,7 +31,7 @@ uint16_t readLoginAndExchangeLimits(Mailbox& mailbox)
 uint16_t readPortConfig(Port& port, Mailbox& mailbox)
 {
     if (port->sliMode < 4)
-        return readLoginAndExchangeLimits(mailbox);
+        return replyWithLoginAndExchangeLimits(mailbox);
     constexpr size_t FABRIC_FLAGS = 7, TOPOLOGY = 10, SPEED = 26, SPEED_FLAGS = 36;  // byte offsets in the mailbox
     constexpr uint8_t FABRIC_ASSIGNS_WWPN = 0x40, FABRIC_ASSIGNS_BOOT_TARGET = 0x20;
     constexpr uint16_t SUPPORTS_FORCED_SPEED = 0x8000;

@@ -83,7 +83,7 @@ ProgramId findFirstProgramId(const Port& port, ProgramType type)
     return {};
 }
 
-uint16_t removeRequestedProgram(Port& port, Mailbox& mailbox)
+uint16_t removeRequestedFlashProgram(Port& port, Mailbox& mailbox)
 {
     constexpr size_t PROGRAM = 8;  // byte offset in the mailbox
     // After the program is removed, the destructor of this object determines which programs the next start loads.
@@ -91,7 +91,7 @@ uint16_t removeRequestedProgram(Port& port, Mailbox& mailbox)
     const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
     return removeProgram(port, program) ? MAILBOX_OK : MAILBOX_FAILED;
 }
-const MailboxHandler handler(DELETE_LOAD_ENTRY, removeRequestedProgram);
+const MailboxHandler handler(DELETE_LOAD_ENTRY, removeRequestedFlashProgram);
 
 }  // namespace
 

@@ -43,7 +43,7 @@ void putChipId(const Port& port, Mailbox& mailbox)
 
 // Reports the ids of the chip and of the running programs. With the setting "old-revision = 1", the adapter reports
 // only its firmware version instead of the programs, in an older format.
-uint16_t readRevision(const Port& port, Mailbox& mailbox)
+uint16_t readAdapterRevisionBelowSli4(const Port& port, Mailbox& mailbox)
 {
     const bool sli3 = mailbox.u32(REQUEST_FLAGS) & REQUEST_SLI3;
     putChipId(port, mailbox);
@@ -91,7 +91,7 @@ uint16_t readAdapterRevisionSli4(const Port& port, Mailbox& mailbox)
 }
 
 const MailboxHandler handler(READ_REVISION, [](Port& port, Mailbox& mailbox) {
-    return port->sliMode < 4 ? readRevision(port, mailbox) : readAdapterRevisionSli4(port, mailbox);
+    return port->sliMode < 4 ? readAdapterRevisionBelowSli4(port, mailbox) : readAdapterRevisionSli4(port, mailbox);
 });
 
 }  // namespace

@@ -26,7 +26,7 @@ uint16_t readFruEeprom(Port& port, Mailbox& mailbox)
     const size_t capacity = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
     const size_t size = std::min({size_t{mailbox.u32(LENGTH)}, image.size() - offset, capacity});
     std::copy_n(image.data() + offset, size, mailbox.bytes + DATA);
-    fillUnusedBytes(mailbox.bytes, DATA + size, mailbox.size);
+    fillRestWithMeaninglessBytes(mailbox.bytes, DATA + size, mailbox.size);
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
     return MAILBOX_OK;
 }

@@ -266,7 +266,7 @@ static void addLinkAttributes(Block& block, const Function& function)
 
 // Adds the addresses, the bandwidths and the vNIC settings of a NIC or iSCSI function. Some attributes have names such
 // as CnaPortAttr784. The names of the properties say what these attributes contain.
-static void addNetworkPortAttributes(Block& block, const Function& function)
+static void addNicOrIscsiPortAttributes(Block& block, const Function& function)
 {
     constexpr uint32_t TEN_GIGABITS = 0x4;                // a bit of PortSupportedSpeed
     constexpr uint64_t LIMIT_UNIT = 100, VNIC_UNIT = 10;  // units of the bandwidths in the adapter tree, in Mbit/s
@@ -334,7 +334,7 @@ static RM_STATUS replyPortAttributes(const Function& function, const Request&, R
     if (function.kind == FCOE)
         block.setNumbers(function.port, {{PfcThrottleState, "TxThrottle"}});
     else
-        addNetworkPortAttributes(block, function);
+        addNicOrIscsiPortAttributes(block, function);
     if (function.kind == NIC)
         addNicAttributes(block, function.node);
     if (function.kind == ISCSI) {
@@ -353,7 +353,7 @@ static RM_STATUS replyPortAttributes(const Function& function, const Request&, R
 
 // ---- Requests 0x105 and 0x109
 
-static RM_STATUS replyStatistics(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyPortStatistics(const Function& function, const Request&, Reply& reply)
 {
     constexpr RM_STATUS NO_STATISTICS = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (!hasCounters(function)) {
@@ -377,7 +377,7 @@ static RM_STATUS clearPortStatistics(const Function& function, const Request&, R
 
 // Carries out the order "tag NUMBER=[VALUE]": from now on, attribute blocks contain this value for the attribute with
 // this tag. Without VALUE, they do not contain the attribute.
-static std::string replaceAttributeValue(const std::string& assignment)
+static std::string overrideAttributeInReplies(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');
     if (sign == std::string::npos)
@@ -385,12 +385,12 @@ static std::string replaceAttributeValue(const std::string& assignment)
     getTestOrders().replacedTags[uint16_t(atoi(assignment.c_str()))] = assignment.substr(sign + 1);
     return DONE_REPLY;
 }
-static const ControlCommand tagOrder("tag", replaceAttributeValue);
+static const ControlCommand tagOrder("tag", overrideAttributeInReplies);
 
 static const FunctionHandler HANDLERS[] = {
-    {0x1B6, 8, replyDiscoveryAttributes}, {0x102, 8, replyAdapterAttributes},
-    {0x103, 8, replyPortAttributes},      {0x105, 8, replyStatistics, NETWORK},
-    {0x109, 8, replyStatistics, NETWORK}, {0x11F, 4, clearPortStatistics, NETWORK},
+    {0x1B6, 8, replyDiscoveryAttributes},     {0x102, 8, replyAdapterAttributes},
+    {0x103, 8, replyPortAttributes},          {0x105, 8, replyPortStatistics, NETWORK},
+    {0x109, 8, replyPortStatistics, NETWORK}, {0x11F, 4, clearPortStatistics, NETWORK},
 };
 
 }  // namespace agent

@@ -141,7 +141,7 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
 
 // Request 0x604: byte 24 contains the fields to change, and byte 28 the number of channels. The
 // channels begin at byte 32.
-static RM_STATUS setPortChannels(const Function& function, const Request& request, Reply&)
+static RM_STATUS setPortChannelSettings(const Function& function, const Request& request, Reply&)
 {
     const uint32_t changes = request.number(24), mode = getConfiguredChannelMode(function);
     const std::span<Node* const> channels = getChannels(function, request.number(28));
@@ -174,7 +174,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x601, 8, replyChannelMode},
     {0x602, 8, setChannelMode},
     {0x603, 8, listPortChannels},
-    {0x604, 8, setPortChannels},
+    {0x604, 8, setPortChannelSettings},
 };
 
 }  // namespace agent

@@ -129,7 +129,7 @@ static RM_STATUS setPriorityGroups(Node& port, service::PriorityGroups groups)
 
 // The first word of the record contains the priorities of group 15. The other eight words contain the priorities of the
 // groups 0 to 7.
-static RM_STATUS applyPrioritiesOfPriorityGroups(Node& port, const Request& request, size_t offset)
+static RM_STATUS assignPrioritiesToPriorityGroups(Node& port, const Request& request, size_t offset)
 {
     // The request contains no bandwidths, so the groups keep theirs.
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
@@ -138,7 +138,7 @@ static RM_STATUS applyPrioritiesOfPriorityGroups(Node& port, const Request& requ
     return setPriorityGroups(port, groups);
 }
 
-static RM_STATUS applyBandwidthsOfPriorityGroups(Node& port, const Request& request, size_t offset)
+static RM_STATUS assignBandwidthsToPriorityGroups(Node& port, const Request& request, size_t offset)
 {
     // The request contains no priorities, so the groups keep theirs.
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
@@ -406,9 +406,9 @@ static const FunctionHandler HANDLERS[] = {
     {0x405, 8, replyDcbSettings<writePfcSettings>},
     {0x406, 68, changeDcbSettings<applyPfcSettings, 8>},
     {0x407, 8, replyDcbSettings<writeGroupPriorities, readLittleEndianSettingsSelector>},
-    {0x408, 40, changeDcbSettings<applyPrioritiesOfPriorityGroups, 4>},
+    {0x408, 40, changeDcbSettings<assignPrioritiesToPriorityGroups, 4>},
     {0x409, 8, replyDcbSettings<writeGroupBandwidths>},
-    {0x40A, 40, changeDcbSettings<applyBandwidthsOfPriorityGroups, 8>},
+    {0x40A, 40, changeDcbSettings<assignBandwidthsToPriorityGroups, 8>},
     {0x411, 8, replyDcbSettings<writePriorityGroups>},
     {0x412, 132, changeDcbSettings<applyPriorityGroups, 8>},
     {0x413, 8, replyDcbSettings<writeDcbApplicationSettings, readSettingsSelector>},

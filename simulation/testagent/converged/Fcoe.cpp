@@ -80,7 +80,7 @@ static const Handler newConnectList(0x40E, setAllowedFcoeForwarders);
 // ---- Request 0x40F: byte 4 contains the capacity of the caller's list. The reply contains the forwarders only if they
 // fit into this list.
 
-static void listForwarders(const Request& request, Reply& reply)
+static void listFcoeForwarders(const Request& request, Reply& reply)
 {
     constexpr uint32_t FORWARDER_SIZE = 552, MAX_FORWARDERS = 64;
     constexpr size_t STATE = 22, KEEP_ALIVE_PERIOD = 540, PRIORITY = 546;  // offsets of the numbers of a forwarder
@@ -103,6 +103,6 @@ static void listForwarders(const Request& request, Reply& reply)
         reply.writeNumberOfWidth(entry + PRIORITY, forwarder.Priority, 2);
     }
 }
-static const Handler forwarders(0x40F, listForwarders);
+static const Handler forwarders(0x40F, listFcoeForwarders);
 
 }  // namespace agent

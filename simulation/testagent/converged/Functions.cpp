@@ -83,20 +83,20 @@ size_t Function::countFunctionsOnSamePort(Kinds kinds) const
 
 // ---- Orders
 
-static std::string activateConfiguredSettings(const std::string&)
+static std::string simulateReboot(const std::string&)
 {
     service::reboot(adapterTreeRoot());  // a reboot makes the configured settings the active ones
     return DONE_REPLY;
 }
-static const ControlCommand rebootOrder("reboot", activateConfiguredSettings);
+static const ControlCommand rebootOrder("reboot", simulateReboot);
 
 // Reads the file that describes the converged adapters again. So all changes by tests are lost.
-static std::string reloadAdapters(const std::string&)
+static std::string reloadAdaptersFromFile(const std::string&)
 {
     adapters() = Adapters();
     return DONE_REPLY;
 }
-static const ControlCommand deliverOrder("deliver", reloadAdapters);
+static const ControlCommand deliverOrder("deliver", reloadAdaptersFromFile);
 
 static std::string readAdapterTreeProperty(const std::string& path)
 {

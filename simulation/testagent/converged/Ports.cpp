@@ -47,7 +47,7 @@ static RM_STATUS setPortEnabled(const Function& function, const Request& request
 
 // Request 0x12D: byte 24 contains the speed, byte 152 the mode, and byte 156 the length of the cable, or a negative
 // number if the request does not set the length.
-static RM_STATUS setSpeedAndCableLength(const Function& function, const Request& request, Reply&)
+static RM_STATUS setPortSpeedAndCableLength(const Function& function, const Request& request, Reply&)
 {
     constexpr const char* MODES[] = {"Default", "Auto-Negotiate", "Force"};
     const uint32_t mode = request.number(152) - 1, length = request.number(156);
@@ -148,7 +148,7 @@ static RM_STATUS clearEventLog(const Function& function, const Request&, Reply&)
 }
 
 // Carries out the order "events": adds events to each event log until it has this number of events.
-static std::string fillEventLogs(const std::string& number)
+static std::string addInventedEventsToLogs(const std::string& number)
 {
     for (const Node* controller : adapterTreeRoot().childrenOfType("Bandcore")) {
         Node& log = controller->at("EventLog");
@@ -161,13 +161,13 @@ static std::string fillEventLogs(const std::string& number)
     }
     return DONE_REPLY;
 }
-static const ControlCommand eventsOrder("events", fillEventLogs);
+static const ControlCommand eventsOrder("events", addInventedEventsToLogs);
 
 static const FunctionHandler HANDLERS[] = {
     {0x151, 8, confirmPciFunctionExists, NETWORK},
     {0x180, 8, replyDriverType, NETWORK},
     {0x431, 12, setPortEnabled},
-    {0x12D, 8, setSpeedAndCableLength},
+    {0x12D, 8, setPortSpeedAndCableLength},
     {0x188, 12, replyPciRegisters, NETWORK},
     {0x501, 8, listVirtualFunctions, NIC},
     {0x502, 8, replyVlanAndLinkOfVirtualFunction, NIC},

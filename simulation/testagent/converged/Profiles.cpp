@@ -35,7 +35,7 @@ static constexpr uint8_t SRIOV = 0x20;
 
 // Records before version 4 do not contain the SR-IOV state of functions in the active profile. The order
 // "config-version" selects the version (see Orders.h).
-static bool mustUseFormatBeforeVersion4()
+static bool mustUseOldProfileFormat()
 {
     return getTestOrders().configVersion < 4;
 }
@@ -54,7 +54,7 @@ static uint8_t getProtocolAndSriovFlags(const Node& function, bool isConfigured,
             flags &= uint8_t(~CAN_BE_DISABLED);
     }
     // Older records contain the SR-IOV state only in the configured profile.
-    if (function.flag("SRIOVState") && (isConfigured || !mustUseFormatBeforeVersion4()))
+    if (function.flag("SRIOVState") && (isConfigured || !mustUseOldProfileFormat()))
         flags |= SRIOV;
     return flags;
 }
@@ -93,7 +93,7 @@ static uint32_t getSriovFlagsAndMaxFunctions(const Node& profile, bool isConfigu
         nicsWithSriov += isNic && port->flag("Function0/SRIOVState");
     }
     uint64_t flags = 0;
-    if (nicsWithSriov && !mustUseFormatBeforeVersion4())
+    if (nicsWithSriov && !mustUseOldProfileFormat())
         flags = nicsWithSriov == nics ? ALL_WITH_SRIOV : SOME_WITH_SRIOV;
     // The properties contain the highest function number. Function numbers begin with 0, so the maximum number of
     // functions is greater by 1.
@@ -122,7 +122,7 @@ static void writeAdapterProfile(Reply& reply, size_t offset, const Node& profile
 }
 
 // Returns flags that say whether the host must be rebooted, and what the ports of the adapter support.
-static uint32_t getAdapterFlags(const Node& profiles)
+static uint32_t getRebootAndProtocolFlags(const Node& profiles)
 {
     constexpr uint32_t REBOOT_REQUIRED = 0x01, STORAGE = 0x02, ISCSI_WITH_FCOE = 0x04, TWO_STORAGE_FUNCTIONS = 0x08,
                        ROCE = 0x40;
@@ -155,7 +155,7 @@ static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profile
     reply.writeCount(PORT_COUNT, ports);
     reply.writeCount(PORT_COUNT_AGAIN, ports);
     writeNumbers(reply, MAX_FUNCTIONS, profiles.at("ActiveProfile/Port0"), {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
-    reply.writeNumber(FLAGS, getAdapterFlags(profiles));
+    reply.writeNumber(FLAGS, getRebootAndProtocolFlags(profiles));
     writeFlags(reply, REBOOT_REQUIRED, profiles, {"RebootRequired"});
     writeAdapterProfile(reply, ACTIVE_PROFILE, profiles.at("ActiveProfile"));
     writeAdapterProfile(reply, CONFIGURED_PROFILE, profiles.at("ConfiguredProfile"));
@@ -224,7 +224,7 @@ static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Reques
         for (Node* function : port->childrenOfType("Function"))
             if (function->number("FunctionNumber") >= count)
                 service::setProtocol(*function, "None");
-    return convertStatus(service::setMaxFunctionNumber(controller, count - 1));
+    return convertStatus(service::setHighestFunctionNumber(controller, count - 1));
 }
 
 // ---- Profiles that the user can select

@@ -98,7 +98,7 @@ static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& sett
 }
 
 // Replaces or removes the attributes for which the port has a setting, see replaceAttribute().
-static void replaceAttributesFromPortSettings(HBA_NAME name, Bytes& block)
+static void applyPortSettingsToAttributes(HBA_NAME name, Bytes& block)
 {
     constexpr std::pair<const char*, uint16_t> SETTINGS[] = {{"diagnostic-level", DiagVersion},
                                                              {"management-version", RemoteManagerVersion}};
@@ -121,22 +121,22 @@ static void replyAttributeBlock(BlockReader read, const Request& request, Reply&
     // A refusal contains the status both as the explanation and as the vendor byte.
     if (status)
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
-    replaceAttributesFromPortSettings(request.name(8), block);
+    applyPortSettingsToAttributes(request.name(8), block);
     if (!block.empty())
         writeAttributeBlock(reply, std::move(block));
 }
 
 template <BlockReader READ>
-static void handleAttributeBlockRequest(const Request& request, Reply& reply)
+static void replyAttributeBlockReadBy(const Request& request, Reply& reply)
 {
     replyAttributeBlock(READ, request, reply);
 }
-static const Handler serverAttributes(0x101, handleAttributeBlockRequest<LRM_GetServerAttributes>);
-static const Handler hbaAttributes(0x102, handleAttributeBlockRequest<LRM_GetHBAAttributes>);
-static const Handler portAttributes(0x103, handleAttributeBlockRequest<LRM_GetPortAttributes>);
-static const Handler originalStatistics(0x105, handleAttributeBlockRequest<LRM_GetPortStatistics>);
-static const Handler statistics(0x109, handleAttributeBlockRequest<LRM_GetPortStatistics>);
-static const Handler discoveryAttributes(0x1B6, handleAttributeBlockRequest<LRM_GetDiscoveryAttributes>);
+static const Handler serverAttributes(0x101, replyAttributeBlockReadBy<LRM_GetServerAttributes>);
+static const Handler hbaAttributes(0x102, replyAttributeBlockReadBy<LRM_GetHBAAttributes>);
+static const Handler portAttributes(0x103, replyAttributeBlockReadBy<LRM_GetPortAttributes>);
+static const Handler originalStatistics(0x105, replyAttributeBlockReadBy<LRM_GetPortStatistics>);
+static const Handler statistics(0x109, replyAttributeBlockReadBy<LRM_GetPortStatistics>);
+static const Handler discoveryAttributes(0x1B6, replyAttributeBlockReadBy<LRM_GetDiscoveryAttributes>);
 
 // Request 0x10A: the LUN is at byte 8, the port at byte 16 and the target at byte 24.
 static void replyLunAttributes(const Request& request, Reply& reply)

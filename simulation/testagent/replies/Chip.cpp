@@ -164,7 +164,7 @@ static const Handler newFip(0x138, setFipParameters);
 
 // Request 0x139: byte 20 contains the capacity of the caller's list. If the list is too small, the reply only contains
 // the number of entries.
-static void replyForwarderList(const Request& request, Reply& reply)
+static void listFcoeForwarders(const Request& request, Reply& reply)
 {
     alignas(RM_CHIP_FCF_LIST) uint8_t buffer[sizeof(RM_CHIP_FCF_LIST) + 256 * sizeof(RM_CHIP_FCF_ENTRY)] = {};
     auto* const list = reinterpret_cast<RM_CHIP_FCF_LIST*>(buffer);
@@ -191,7 +191,7 @@ static void replyForwarderList(const Request& request, Reply& reply)
         out.writeNumber(entry.value6, 2);
     }
 }
-static const Handler forwarders(0x139, replyForwarderList);
+static const Handler forwarders(0x139, listFcoeForwarders);
 
 // ---- Order of the test
 

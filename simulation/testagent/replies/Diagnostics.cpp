@@ -217,14 +217,14 @@ static const Handler loadListHandler(0x189, listProgramsInFlash);
 
 // Request 0x184 reads which programs the adapter loads when it starts. The reply contains sixteen words, see
 // RM_WAKEUP_PARAMS.
-static void replyProgramsLoadedAtStart(const Request& request, Reply& reply)
+static void replyProgramsLoadedAtAdapterStart(const Request& request, Reply& reply)
 {
     RM_WAKEUP_PARAMS params;
     const RM_STATUS status = LRM_DiagGetWakeupParams(request.name(4), &params);
     if (!reply.refuseOnFailure(status))
         writeWords(reply, 4, &params, 16);
 }
-static const Handler wakeupHandler(0x184, replyProgramsLoadedAtStart);
+static const Handler wakeupHandler(0x184, replyProgramsLoadedAtAdapterStart);
 
 // Request 0x185: the reply contains the number of entries, and always 128 words. The lowest byte of a word contains
 // the kind of the entry, the next byte the address.

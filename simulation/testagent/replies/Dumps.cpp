@@ -29,15 +29,15 @@ static const Handler handlerThatSetsMaxDumpCount(0x119, [](const Request& reques
 });
 
 // Request 0x10C: the reply contains the path at byte 4, even if the request is refused.
-static void replyDumpDirectory(const Request& request, Reply& reply)
+static void replyDumpDirectoryPath(const Request& request, Reply& reply)
 {
     char directory[256] = "";
     reply.refuseWithStatusByteOnFailure(LRM_GetDumpDirectoryA(request.name(8), directory, sizeof directory));
     reply.writeText(4, directory, sizeof directory);
 }
-static const Handler directory(0x10C, replyDumpDirectory);
+static const Handler directory(0x10C, replyDumpDirectoryPath);
 
-static const Handler setDumpDirectoryHandler(0x11D, [](const Request& request, Reply& reply) {
+static const Handler handlerThatSetsDumpDirectory(0x11D, [](const Request& request, Reply& reply) {
     reply.refuseWithStatusByteOnFailure(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
 });
 
@@ -104,7 +104,7 @@ static const Handler handlerThatStartsOrStopsLogCapture(0x770, [](const Request&
 
 // Request 0x771 stores the captured log in a file in the dump directory. After a failure, the agent accepts the request
 // and sends the status, because the library could repeat a refused request.
-static const Handler storeFirmwareLogHandler(0x771, [](const Request& request, Reply& reply) {
+static const Handler handlerThatStoresFirmwareLog(0x771, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_GetFWLog(request.name(8))));
 });
 
@@ -200,7 +200,7 @@ static void setLogLevel(const Request& request, Reply& reply)
 }
 static const Handler level(0x45B, setLogLevel);
 
-static const Handler restoreLogDefaultsHandler(0x45C, [](const Request& request, Reply& reply) {
+static const Handler handlerThatRestoresLogDefaults(0x45C, [](const Request& request, Reply& reply) {
     reply.refuseWithStatusByteOnFailure(LRM_Set_BC_DefaultLoggingConfig(request.name(8)));
 });
 

@@ -8,14 +8,14 @@ static constexpr uint32_t TARGET_MODE_DRIVER = 9;
 
 // Request 0x180: the port is at byte 8. If the port has a normal driver, the function returns false, and the normal
 // handler of this opcode replies.
-static bool replyDriverTypeInTargetMode(const Request& request, Reply& reply)
+static bool replyDriverTypeIfInTargetMode(const Request& request, Reply& reply)
 {
     const bool isInTargetMode = getTestOrders().targetPorts.contains(request.name(8));
     if (isInTargetMode)
         reply.writeNumber(4, TARGET_MODE_DRIVER);
     return isInTargetMode;
 }
-static const OverridingHandler driverType(0x180, replyDriverTypeInTargetMode);
+static const OverridingHandler driverType(0x180, replyDriverTypeIfInTargetMode);
 
 // Request 0x106: the reply contains 8 bytes, the 64-bit counters, and the 32-bit counters. All values are invented.
 static void replyTargetModeStatistics(const Request& request, Reply& reply)

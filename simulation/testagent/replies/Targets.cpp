@@ -85,11 +85,11 @@ static void listTargets(const Request& request, Reply& reply)
 static const Handler nodes(0x178, listTargets);
 
 // Request 0x17C returns the number of targets for version 2 of request 0x178. The number includes all kinds of targets.
-static void replyTargetCountOfAllKinds(const Request& request, Reply& reply)
+static void replyTotalTargetCount(const Request& request, Reply& reply)
 {
     constexpr int ALL_KINDS = 3;
     replyTargetCount(request.name(20), ALL_KINDS, reply);
 }
-static const Handler nodeCount(0x17C, replyTargetCountOfAllKinds);
+static const Handler nodeCount(0x17C, replyTotalTargetCount);
 
 }  // namespace agent

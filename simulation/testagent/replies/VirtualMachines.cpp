@@ -71,7 +71,7 @@ static void writeHypervisor(Reply& reply, size_t offset, const Hypervisor& host)
     reply.writeNumber(offset + 768, host.machines);
 }
 
-static void replyHypervisor(const Hypervisor& host, const Request&, Reply& reply)
+static void replyHypervisorProperties(const Hypervisor& host, const Request&, Reply& reply)
 {
     writeHypervisor(reply, 8, host);
 }
@@ -149,7 +149,7 @@ static void listPortsOfVirtualMachine(const Hypervisor& host, const Request& req
 }
 
 static const Handler HANDLERS[] = {
-    {0x202, callHandlerWithVirtualMachines<16, replyHypervisor>},
+    {0x202, callHandlerWithVirtualMachines<16, replyHypervisorProperties>},
     {0x203, callHandlerWithVirtualMachines<532, listVirtualMachines>},
     {0x204, callHandlerWithVirtualMachines<1824, replyVirtualMachineProperties>},
     {0x205, callHandlerWithVirtualMachines<544, replyVirtualMachineOfVirtualPort>},

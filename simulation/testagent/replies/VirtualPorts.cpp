@@ -76,7 +76,7 @@ static void replyNamesForNextVirtualPort(const Request& request, Reply& reply)
         reply.writeBytes(8, names, sizeof names);
 }
 
-static void replyVirtualPortReadiness(const Request& request, Reply& reply)
+static void replyReadinessForNewVirtualPort(const Request& request, Reply& reply)
 {
     constexpr size_t STATUS_POSITION = 120;
     uint32_t readiness = 0;
@@ -186,7 +186,7 @@ static const Handler HANDLERS[] = {
     {0x1DB, replyNamesForNextVirtualPort},
     {0x1DC, createVirtualPort<LRM_VPAutoGenCreate>},
     {0x1DD, replyVirtualPortAttributes},
-    {0x1DE, replyVirtualPortReadiness},
+    {0x1DE, replyReadinessForNewVirtualPort},
 };
 
 // ---- Request 0x501 lists the virtual functions of a function. They are invented: the setting "virtual-functions" of

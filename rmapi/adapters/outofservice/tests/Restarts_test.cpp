@@ -18,7 +18,7 @@
 #include "simulation/testing/SystemLog.h"
 
 // Between the calls of beginReplacingFirmwarePart() and endPart(), the firmware is half-written: the adapter still
-// runs, but would not start again. So allowRestartUnlessFirmwareIsHalfWritten() must return false.
+// runs, but would not start again. So canRestartOrLogReason() must return false.
 
 namespace {
 
@@ -37,7 +37,7 @@ void finishDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
 bool canRestart(const sim::Port& port)
 {
     const AdapterLock lock(port->board);
-    return allowRestartUnlessFirmwareIsHalfWritten(port->board);
+    return canRestartOrLogReason(port->board);
 }
 
 // Hides the name of the port for this number of requests to the driver. If times is 0, the name is hidden until
@@ -112,7 +112,7 @@ TEST_F(Restarts, AreLoggedWithAdviceIfTheyAreRefused)
     for (const auto& [part, advice] : PARTS) {
         SCOPED_TRACE(advice);
         beginReplacingFirmwarePart(board, part);
-        EXPECT_FALSE(allowRestartUnlessFirmwareIsHalfWritten(board));
+        EXPECT_FALSE(canRestartOrLogReason(board));
         endPart(board, part);
         const auto lines = log.take();
         ASSERT_EQ(lines.size(), 1u);
@@ -144,7 +144,7 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
     finishDownload(other, PART_PROGRAMS);
 }
 
-// Begins two downloads. During both, allowRestartUnlessFirmwareIsHalfWritten() must return false, even if the driver
+// Begins two downloads. During both, canRestartOrLogReason() must return false, even if the driver
 // stops or begins to report the name of the port.
 static void testDownloadsWithAndWithoutName(const sim::Port& port)
 {
@@ -154,15 +154,15 @@ static void testDownloadsWithAndWithoutName(const sim::Port& port)
     // The driver stops reporting the name in the middle of the download.
     beginReplacingFirmwarePart(board, PART_KERNEL);
     hideName(port);
-    EXPECT_FALSE(allowRestartUnlessFirmwareIsHalfWritten(board));
+    EXPECT_FALSE(canRestartOrLogReason(board));
     endPart(board, PART_KERNEL);
 
     // The driver does not report the name when the download begins. It reports the name again before the download ends.
     beginReplacingFirmwarePart(board, PART_KERNEL);
     sim::removeAllFaults();
-    EXPECT_FALSE(allowRestartUnlessFirmwareIsHalfWritten(board));
+    EXPECT_FALSE(canRestartOrLogReason(board));
     endPart(board, PART_KERNEL);
-    EXPECT_TRUE(allowRestartUnlessFirmwareIsHalfWritten(board));
+    EXPECT_TRUE(canRestartOrLogReason(board));
 }
 
 TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)

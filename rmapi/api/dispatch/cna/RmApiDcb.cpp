@@ -8,7 +8,7 @@
 
 // A port has up to three sets of values for each feature. A selector is the number of such a set, and CEE_THIRD is the
 // last one (see RM_CeeSelector).
-static bool isValidSelector(uint8_t selector)
+static bool isValidCeeSelector(uint8_t selector)
 {
     return selector <= CEE_THIRD;
 }
@@ -52,7 +52,7 @@ RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t s
 {
     return Call(host, port, pfc, selector)
         .traceFunctionName()
-        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidCeeSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(pfc)
         .runLocalRemoteOrCim(LRM_CNA_GetPFC, RRM_CNA_GetPFC, CIM_CNA_GetPFC);
 }
@@ -71,7 +71,7 @@ RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bi
 {
     return Call(host, port, bitmaps, selector)
         .traceFunctionName()
-        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidCeeSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(bitmaps)
         .runLocalRemoteOrCim(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
 }
@@ -112,7 +112,7 @@ RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, 
 {
     return Call(host, port, shares, selector)
         .traceFunctionName()
-        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidCeeSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(shares)
         .runLocalRemoteOrCim(LRM_CNA_GetPGBandwidth, RRM_CNA_GetPGBandwidth, CIM_CNA_GetPGBandwidth);
 }
@@ -132,7 +132,7 @@ RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* 
 {
     return Call(host, port, groups, selector)
         .traceFunctionName()
-        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidCeeSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(groups)
         .runLocalRemoteOrCim(LRM_CNA_GetPGSetting, RRM_CNA_GetPGSetting, CIM_CNA_GetPGSetting);
 }
@@ -152,7 +152,7 @@ RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8
 {
     return Call(host, port, tlv, selector)
         .traceFunctionName()
-        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidCeeSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(tlv)
         .runLocalRemoteOrCim(LRM_CNA_GetTLV, RRM_CNA_GetTLV, CIM_CNA_GetTLV);
 }

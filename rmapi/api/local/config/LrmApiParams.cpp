@@ -32,7 +32,7 @@ RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8
 
 // Checks whether the port has driver parameters, and finds the type of its driver. Returns
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no driver parameters.
-static RM_STATUS checkDriverParamsAndFindDriverType(const HBA_NAME& port, uint32_t& type)
+static RM_STATUS requireDriverParamsAndFindDriverType(const HBA_NAME& port, uint32_t& type)
 {
     return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : findDriverType(port, &type);
 }
@@ -81,7 +81,7 @@ static void replaceQueueDepthByGlobalValue(const HBA_NAME& port, RM_DriverParam*
 RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     uint32_t driverType = 0;
-    if (const RM_STATUS failed = checkDriverParamsAndFindDriverType(port, driverType))
+    if (const RM_STATUS failed = requireDriverParamsAndFindDriverType(port, driverType))
         return failed;
     if (const RM_STATUS failed = readDriverParamsIntoBuffer(GetDriverParams, port, params, count))
         return failed;
@@ -94,7 +94,7 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
 RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     uint32_t unusedType = 0;  // the call only checks whether the port has driver parameters
-    if (const RM_STATUS failed = checkDriverParamsAndFindDriverType(port, unusedType))
+    if (const RM_STATUS failed = requireDriverParamsAndFindDriverType(port, unusedType))
         return failed;
     return readDriverParamsIntoBuffer(GetDriverParamsGlobal, port, params, count);
 }

@@ -116,7 +116,7 @@ static void copyBindingEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& f
 static RM_STATUS readStoredBindings(HBA_HANDLE handle, const HBA_NAME& port, RM_BindingList& list)
 {
     const auto read = [&](HBA_FCPBINDING2* apiList) { return Riz_GetPersistentBindingV2(handle, port, apiList); };
-    return readHbaApiList<HBA_FCPBINDING2>(list, read, copyBindingEntry);
+    return readListFromHbaApi<HBA_FCPBINDING2>(list, read, copyBindingEntry);
 }
 
 RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* list)

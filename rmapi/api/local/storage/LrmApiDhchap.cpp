@@ -179,7 +179,7 @@ static_assert(offsetof(DriverList, entries) == sizeof(KdlAuthConfig));
 constexpr HBA_NAME KEY_OF_PAIR = {};
 constexpr HBA_NAME KEY_OF_ALL = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 
-EntryList<DriverList> makeDriverList(uint32_t capacity)
+EntryList<DriverList> makeListForDriver(uint32_t capacity)
 {
     EntryList<DriverList> list = makeEntryList(&DriverList::count, capacity);
     if (list)
@@ -231,7 +231,7 @@ RM_STATUS changeAndSaveDhchapEntries(const Request& request, _RM_DHCHAP_CONFIG_L
         return RM_STATUS_ERROR;
     if (list->count > DHCHAP_MAX_ENTRIES)
         return DHCHAP_STATUS_TOO_MANY_ENTRIES;
-    const EntryList<DriverList> entries = makeDriverList(list->count);
+    const EntryList<DriverList> entries = makeListForDriver(list->count);
     if (!entries)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     for (uint32_t i = 0; i < list->count; ++i)
@@ -341,7 +341,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     const bool selectsPort = list->selector == DHCHAP_OF_PORT, selectsPair = list->selector == DHCHAP_OF_PAIR;
     if ((selectsPort || selectsPair) && list->count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const EntryList<DriverList> found = makeDriverList(list->count);
+    const EntryList<DriverList> found = makeListForDriver(list->count);
     if (!found)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     // The key says which entries the driver reads.

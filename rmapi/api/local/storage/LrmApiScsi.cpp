@@ -4,7 +4,7 @@
 #include "rmapi/api/local/storage/MappingPort.h"
 #include "rmapi/storage/Luns.h"
 
-static void copyMappingEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
+static void copyTargetMappingEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
 {
     copyText(to.OSDeviceName, from.ScsiId.OSDeviceName);
     to.ScsiBusNumber = from.ScsiId.ScsiBusNumber;
@@ -16,14 +16,14 @@ static void copyMappingEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
     to.FcpLun = from.FcpId.FcpLun;
 }
 
-// Lists the LUNs of a port. readHbaApiList() reads the list of the HBA API, and converts each entry.
+// Lists the LUNs of a port. readListFromHbaApi() reads the list of the HBA API, and converts each entry.
 RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping)
 {
     if (!mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) {
         const auto read = [&](HBA_FCPTARGETMAPPING* apiList) { return HBA_GetFcpTargetMapping(handle, apiList); };
-        return readHbaApiList<HBA_FCPTARGETMAPPING>(*mapping, read, copyMappingEntry);
+        return readListFromHbaApi<HBA_FCPTARGETMAPPING>(*mapping, read, copyTargetMappingEntry);
     });
 }
 
@@ -42,7 +42,7 @@ RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t lun, voi
 RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                              uint32_t senseSize)
 {
-    return GetScsiReportLUNs(port, target, response, toUnsignedSize(size), sense, senseSize);
+    return GetScsiReportLUNs(port, target, response, convertNegativeSizeToZero(size), sense, senseSize);
 }
 
 // ---- SCSI commands through a virtual port. Note that the GetVp functions expect `virtualPort` before `target`.
@@ -63,5 +63,5 @@ RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME virtua
 RM_STATUS LRM_VpScsiReportLUNs(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, void* response, int32_t size,
                                void* sense, uint32_t senseSize)
 {
-    return GetVpScsiReportLUNs(port, virtualPort, target, response, toUnsignedSize(size), sense, senseSize);
+    return GetVpScsiReportLUNs(port, virtualPort, target, response, convertNegativeSizeToZero(size), sense, senseSize);
 }

@@ -21,7 +21,7 @@ RM_STATUS callWithHbaApiHandle(const HBA_NAME& port, Work work)
 // Reads a list of the HBA API, and copies each entry to the caller's list with copy(to, from). If the caller's list is
 // too small, returns RM_STATUS_ERROR_MORE_DATA, and sets `NumberOfEntries` to the necessary capacity.
 template <typename ApiList, typename List, typename Read, typename Copy>
-RM_STATUS readHbaApiList(List& list, Read read, Copy copy)
+RM_STATUS readListFromHbaApi(List& list, Read read, Copy copy)
 {
     const EntryList<ApiList> apiList = makeEntryList(&ApiList::NumberOfEntries, list.NumberOfEntries);
     if (!apiList)

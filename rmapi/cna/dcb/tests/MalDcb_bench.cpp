@@ -24,7 +24,7 @@ static void readAllSettings(int32_t port)
 static void ReadAllSettingsInParallel(benchmark::State& state)
 {
     TestService service;
-    service.recordRequests(false);
+    service.setRequestRecording(false);
     service.injectFault({.status = MAL_SUCCESS, .delayMs = 1});  // all calls succeed, but each of them takes 1 ms
     const int32_t port = service.tag(converged::PORT);
     for (auto _ : state) {

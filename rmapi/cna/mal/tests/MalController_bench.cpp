@@ -9,7 +9,7 @@
 static void readControllerProperties(benchmark::State& state)
 {
     TestService service;
-    service.recordRequests(false);
+    service.setRequestRecording(false);
     const int32_t controller = service.tag(converged::OLDER_ADAPTER);
     MAL_ControllerProperties properties;
     for (auto _ : state)
@@ -21,7 +21,7 @@ BENCHMARK(readControllerProperties);
 static void readControllerPropertiesWithDirectCalls(benchmark::State& state)
 {
     TestService service;
-    service.recordRequests(false);
+    service.setRequestRecording(false);
     const service::Node& controller = service.at(converged::OLDER_ADAPTER);
     std::vector<const service::Node*> nodes = {&controller};
     for (const char* child : {"OEM", "FATData", "NICCIM", "NCSI"})

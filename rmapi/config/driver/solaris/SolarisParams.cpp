@@ -250,18 +250,18 @@ static RM_STATUS changeConfigFiles(HBA_NAME port, auto edit)
 
 // Parses a request to change the configuration files. Returns RM_STATUS_ERROR_PARAM_RANGE if its value is outside the
 // limits of the parameter.
-static RM_STATUS parseRequestAndCheckRange(HBA_NAME port, const char* request, RequestedParam& param)
+static RM_STATUS parseParamRequestAndCheckRange(HBA_NAME port, const char* request, RequestedParam& param)
 {
     const RM_STATUS status = parseRequestAndFindParam(BOARD_OF_PORT, port, request, param);
     return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS_ERROR_PARAM_RANGE : status;
 }
 
-// Parses a request to change a value for all ports. Like parseRequestAndCheckRange(), but also accepts
+// Parses a request to change a value for all ports. Like parseParamRequestAndCheckRange(), but also accepts
 // "ddi-forceattach", which is an option of the operating system and not a parameter of the driver.
 static RM_STATUS parseParamOrForceAttachRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
     constexpr std::string_view FORCE_ATTACH = "ddi-forceattach=";
-    const RM_STATUS status = parseRequestAndCheckRange(port, request, param);
+    const RM_STATUS status = parseParamRequestAndCheckRange(port, request, param);
     if (status != RM_STATUS_ERROR_PARAM_NAME || !std::string_view(request).starts_with(FORCE_ATTACH))
         return status;
     // RM_STATUS_ERROR_PARAM_NAME means that the request contains a valid number, but not the name of a parameter. So
@@ -365,7 +365,7 @@ static void setValueForDriverInstance(SolarisFile& file, const Driver& driver, c
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = parseRequestAndCheckRange(port, request, param))
+    if (const RM_STATUS failed = parseParamRequestAndCheckRange(port, request, param))
         return failed;
     if (!LocalAdapterHandle(port))  // only checks whether the HBA API lists the port
         return RM_STATUS_ERROR_WWN_FORMAT;

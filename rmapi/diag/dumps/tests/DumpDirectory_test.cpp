@@ -198,7 +198,7 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
 
     // These serial numbers would make a file name ambiguous. So the id is the same as without a serial number.
     for (const char* invalidSerial : {"", "N/A", "A B", "A_B"})
-        EXPECT_EQ(formatSerialDumpId(invalidSerial), "NO_SERIAL_NUM") << '"' << invalidSerial << '"';
+        EXPECT_EQ(formatSerialNumberAsDumpId(invalidSerial), "NO_SERIAL_NUM") << '"' << invalidSerial << '"';
 }
 
 TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)

@@ -68,7 +68,7 @@ TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
     // Both ports use the same chip. So a dump of the first port also needs the semaphore of the second port, which this
     // process holds.
     const AdapterLock semaphore(secondPort->board);
-    const pid_t child = forkWhileOtherThreadsSleep();
+    const pid_t child = forkWhenOtherThreadsSleep();
     if (child == 0) {
         generateDump(firstPort);
         _exit(0);

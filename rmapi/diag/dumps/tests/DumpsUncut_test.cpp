@@ -28,7 +28,7 @@ protected:
         waitUntilOffline(port);
     }
     // Sends SIGTERM to a child process during its dump, and returns the exit status of the child. forkProcess() is
-    // fork(), or forkWhileOtherThreadsSleep() if other threads may be active.
+    // fork(), or forkWhenOtherThreadsSleep() if other threads may be active.
     static int terminateProcessDuringDump(const sim::Port& port, pid_t (*forkProcess)())
     {
         const pid_t child = forkProcess();
@@ -97,7 +97,7 @@ TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
     // A signal ends the process during the dump.
     clearDumps();
     sim::resetCallCounts();
-    terminateProcessDuringDump(port, forkWhileOtherThreadsSleep);
+    terminateProcessDuringDump(port, forkWhenOtherThreadsSleep);
     EXPECT_EQ(readSingleDumpFile(".cee").size(), completeSize);
 }
 

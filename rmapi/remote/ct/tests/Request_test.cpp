@@ -99,7 +99,7 @@ TEST_F(RequestObject, ReturnsTheFirstFailure)
 
     // Null pointers.
     const Pair* none = nullptr;
-    EXPECT_EQ(makeRequest().writeRecord(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(makeRequest().writeDhchapRecord(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(makeRequest().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 

@@ -31,7 +31,7 @@ SENT_FIELDS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode)
 // Selects the channel mode of the adapter. The mode becomes active when the host restarts.
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
-    return Request(SET_MODE, host, port).writeRecord(SENT_RECORD_OFFSET, info, convertByFields).send();
+    return Request(SET_MODE, host, port).writeDhchapRecord(SENT_RECORD_OFFSET, info, convertByFields).send();
 }
 
 // ---- The channels of a port
@@ -79,8 +79,8 @@ static Request& writeChannelSettingsToRequest(Request& request, const RM_CHANNEL
     request.writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
         .writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
     for (uint32_t i = 0; i < limitChannelCount(info.channelCount); ++i)
-        request.writeRecord(SENT_RECORD_OFFSET + CHANNELS_OFFSET + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i],
-                            convertByFields);
+        request.writeDhchapRecord(SENT_RECORD_OFFSET + CHANNELS_OFFSET + i * sizeof(RM_CHANNEL_ENTRY),
+                                  &info.channels[i], convertByFields);
     return request;
 }
 

@@ -35,7 +35,7 @@ RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PA
 // Changes the settings with which a port searches for FCoE forwarders.
 RM_STATUS RRM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(SET_FIP, host, port).writeRecord(RECORD, params, convertByFields).send();
+    return Request(SET_FIP, host, port).writeDhchapRecord(RECORD, params, convertByFields).send();
 }
 
 // ---- The list of FCoE forwarders (FCFs) to which the port may log in

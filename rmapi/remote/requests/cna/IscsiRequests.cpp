@@ -94,7 +94,7 @@ static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offse
                                                               auth->InitSecretValid ? auth->InitSecret : nullptr});
     if (failed)
         trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", callerName, failed);
-    request.markFailedUnless(!failed, RM_STATUS_ERROR_ENCRYPTION).writeRecord(offset, &copy, convert);
+    request.markFailedUnless(!failed, RM_STATUS_ERROR_ENCRYPTION).writeDhchapRecord(offset, &copy, convert);
     explicit_bzero(&copy, sizeof copy);
     return request;
 }
@@ -211,7 +211,7 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
     // Offsets in the payload.
     constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, IS_PERMANENT = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
     Request request(ADD_PORTAL, host, port);
-    request.writeRecord(PORTAL_OFFSET, portal, swap_IpInfo)
+    request.writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
         .writeByte(IS_PERMANENT, isPermanent);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
@@ -219,14 +219,14 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
 
 RM_STATUS RRM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
 {
-    return Request(REMOVE_PORTAL, host, port).writeRecord(PORTAL_OFFSET, portal, swap_IpInfo).send();
+    return Request(REMOVE_PORTAL, host, port).writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                   _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Request(GET_PORTAL, host, port)
-        .writeRecord(PORTAL_OFFSET, portal, swap_IpInfo)
+        .writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo)
         .readRecord(RECORD_OFFSET, properties, swap_SendTargetPortalProperties);
 }
 
@@ -235,7 +235,7 @@ RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, 
 {
     Request request(SET_PORTAL, host, port);
     constexpr uint32_t PROPERTIES = 36;  // offset in the payload
-    request.writeRecord(PORTAL_OFFSET, portal, swap_IpInfo);
+    request.writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo);
     return writeRecordWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
 }
 
@@ -322,7 +322,7 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
     constexpr uint32_t FLAGS = 1840, HAS_LOGIN = 1841, HAS_AUTH = 1842;
     Request request(ADD_TARGET, host, port, CALLER_NAME);
     request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
+        .writeDhchapRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
         .writeByte(FLAGS, flags);
     request.writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth, CALLER_NAME).send();
@@ -367,7 +367,7 @@ RM_STATUS RRM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char
     constexpr uint32_t INFO = 272;  // offset in the payload
     return Request(SET_TARGET, host, port)
         .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeRecord(INFO, info, swap_iSCSITargetInfo)
+        .writeDhchapRecord(INFO, info, swap_iSCSITargetInfo)
         .send();
 }
 
@@ -450,7 +450,7 @@ RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* targe
     constexpr uint32_t SESSION = 272;  // offset in the payload
     return Request(LOGOUT, host, port)
         .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeDhchapRecord(SESSION, session, swap_iSCSI_SessionId)
         .send();
 }
 
@@ -474,7 +474,7 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
     constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;  // offsets in the payload
     // The last argument is the offset of the padding at the end of the record. The reply may end there.
     return Request(GET_SESSION, host, port)
-        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeDhchapRecord(SESSION, session, swap_iSCSI_SessionId)
         .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .readRecord(RECORD_OFFSET, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
 }
@@ -485,7 +485,7 @@ RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* tar
     constexpr uint32_t IS_BOOT_SESSION = 8, SESSION = 12, TARGET_OF_SESSION = 44;  // offsets in the payload
     return Request(SET_BOOT_SESSION, host, port)
         .writeWord(IS_BOOT_SESSION, isBootSession)
-        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeDhchapRecord(SESSION, session, swap_iSCSI_SessionId)
         .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .send();
 }

@@ -225,7 +225,7 @@ RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTO
     constexpr uint32_t NO_PROTOCOLS = 0xFFFFFFFF;
     Request request(SET_PROTOCOLS, host, port);
     if (protocols)
-        request.writeRecord(PROTOCOLS, protocols, copyUnchanged);  // agents expect little-endian numbers here
+        request.writeDhchapRecord(PROTOCOLS, protocols, copyUnchanged);  // agents expect little-endian numbers here
     else
         request.writeWord(PROTOCOLS, NO_PROTOCOLS);
     return request.writeWord(PROFILE_ID, profileId).send();

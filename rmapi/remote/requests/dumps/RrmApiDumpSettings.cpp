@@ -53,7 +53,7 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
     // Then send the name of the file to the agent, which uses this file from now on. In the repository, the file can
     // have another name.
     std::string name;
-    if (const RM_STATUS failed = buildFileNameInRepository(info->path, name))
+    if (const RM_STATUS failed = convertPathToRepositoryFileName(info->path, name))
         return failed;
     const auto size = uint32_t(name.size() + 1);
     return Request(VNTAG.withSize(VNTAG.size + size), host, port)
@@ -83,7 +83,7 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
 RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, const RM_EVENTLOG_MODULE* module)
 {
     constexpr uint32_t MODULE = 24;  // offset in the payload
-    return Request(SET_MODULE, host, port).writeRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
+    return Request(SET_MODULE, host, port).writeDhchapRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
 }
 
 // Sets which messages the firmware of a converged adapter logs. The last four parameters are the destinations of the

@@ -60,7 +60,7 @@ constexpr uint32_t STATUS_OFFSET = 4, DATA_OFFSET = 8;  // offsets in the payloa
 
 // Writes a copy of the record in network byte order into the request. Then erases the copy, because it can contain
 // secrets. Does nothing if the request has no such record.
-void writeRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& format)
+void writeDhchapRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& format)
 {
     if (format.size == 0 || request.markFailedUnless(record, RM_STATUS_ERROR).status())
         return;
@@ -90,7 +90,7 @@ void writeDhchapEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 
 // Checks a password record that the agent has sent. It contains two secrets with their lengths. The request fails if
 // such a length is larger than the field of the secret.
-void markFailedUnlessSecretsFit(Request& request, const uint8_t* password)
+void markFailedIfSecretIsTooLong(Request& request, const uint8_t* password)
 {
     for (const size_t secret :
          {offsetof(_RM_DHCHAP_PASSWORD, currentLocal), offsetof(_RM_DHCHAP_PASSWORD, currentRemote)})
@@ -111,8 +111,8 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
     auto* const list = readsList ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
     if (list)
         writeDhchapEntityList(request, *list);
-    writeRecord(request, RECORDS_OFFSET, first, command.first);
-    writeRecord(request, RECORDS_OFFSET + command.first.size, second, command.second);
+    writeDhchapRecord(request, RECORDS_OFFSET, first, command.first);
+    writeDhchapRecord(request, RECORDS_OFFSET + command.first.size, second, command.second);
     if (const RM_STATUS failed = request.send())
         return failed;
 
@@ -126,7 +126,7 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
                                 list->entities, &list->count, copyUnchanged);
     const uint8_t* wire = request.findReplyBytes(DATA_OFFSET, command.reply.size);
     if (wire && command.opcode == GET_PASSWORD.opcode)
-        markFailedUnlessSecretsFit(request, wire);
+        markFailedIfSecretIsTooLong(request, wire);
     if (request.status() == RM_STATUS_OK)
         convertFieldsByteOrder(output, wire, command.reply.fields);
     return request.status();

@@ -106,7 +106,7 @@ RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
     constexpr uint32_t INFO = 4, OPTION = 16, INITIATOR = 36, TARGET = 44;  // offsets in the payload
     // Agents expect the option in little-endian byte order, although all other numbers are big-endian.
     return Request(SET_PRIORITY, host, port)
-        .writeRecord(INFO, info, convertByFields)
+        .writeDhchapRecord(INFO, info, convertByFields)
         .writeWordLe(OPTION, option)
         .writeName(INITIATOR, initiator)
         .writeName(TARGET, target)

@@ -152,7 +152,7 @@ RM_STATUS RRM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void
                              uint32_t senseSize)
 {
     return sendScsiCommand(REPORT_LUNS, {host, port, NO_VIRTUAL_PORT, target, ALL_LUNS},
-                           {response, toUnsignedSize(size)}, {sense, senseSize});
+                           {response, convertNegativeSizeToZero(size)}, {sense, senseSize});
 }
 
 RM_STATUS RRM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
@@ -173,5 +173,5 @@ RM_STATUS RRM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPor
                                int32_t size, void* sense, uint32_t senseSize)
 {
     return sendScsiCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, ALL_LUNS},
-                           {response, toUnsignedSize(size)}, {sense, senseSize});
+                           {response, convertNegativeSizeToZero(size)}, {sense, senseSize});
 }

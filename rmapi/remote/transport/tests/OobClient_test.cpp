@@ -252,7 +252,7 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
         ASSERT_EQ(poll(&reset, 1, NO_TIME_LIMIT), 1);
 
         // The client's write fails with ECONNRESET in the first round, and with EPIPE in the second one. The statuses
-        // depend on this error (see OobConnection::handleWriteError()).
+        // depend on this error (see OobConnection::shutDownAfterWriteError()).
         EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
         EXPECT_EQ(written.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
         EXPECT_EQ(queued.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);

@@ -135,7 +135,7 @@ static std::map<HBA_NAME, uint32_t> automaticBindingOfPorts;
 
 // Request 0x17A: the port is at byte 8. The reply contains the value that setAutomaticBinding() has stored. Before the
 // first change, it contains the value of the library, which is always "not supported".
-static void replyAutomaticBinding(const Request& request, Reply& reply)
+static void replyAutomaticBindingState(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
     int32_t valueOfLibrary = 0;
@@ -144,7 +144,7 @@ static void replyAutomaticBinding(const Request& request, Reply& reply)
     const bool wasChanged = automaticBindingOfPorts.contains(port);
     reply.writeNumber(4, wasChanged ? automaticBindingOfPorts[port] : uint32_t(valueOfLibrary));
 }
-static const Handler automaticState(0x17A, replyAutomaticBinding);
+static const Handler automaticState(0x17A, replyAutomaticBindingState);
 
 // Request 0x17B: the new value is at byte 8, the port at byte 12.
 static void setAutomaticBinding(const Request& request, Reply& reply)

@@ -198,7 +198,7 @@ RM_STATUS passAuthenticationSettingsToDriver(HBA_NAME port, HBA_NAME entity, con
 }
 
 // Request 0x1F3: the remote entity is at byte 12.
-RM_STATUS startAuthentication(const Request& request, Reply&)
+RM_STATUS startDhchapAuthentication(const Request& request, Reply&)
 {
     // The settings are stored in the agent. The driver needs them for the authentication.
     if (const AuthenticationSettings* settings = findAuthenticationSettings(request, 12))
@@ -206,7 +206,7 @@ RM_STATUS startAuthentication(const Request& request, Reply&)
             return status;
     return LRM_InitiateAuthentication(request.name(4), request.name(12));
 }
-const Handler authentication(0x1F3, handleAndReplyStatus<startAuthentication>);
+const Handler authentication(0x1F3, handleAndReplyStatus<startDhchapAuthentication>);
 
 // Request 0x1F6 reads the state of an authentication. The reply contains the whole record in the byte order of this
 // host.

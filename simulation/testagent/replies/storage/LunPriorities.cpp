@@ -29,7 +29,7 @@ static constexpr uint16_t LIST_WITHOUT_PRIORITIES = 0x1E7, LIST_WITH_PRIORITIES 
 
 // Requests 0x1E7 and 0x1E8 contain the selector, the index of the first entry to send, and the capacity of the caller's
 // list, from byte 4 on. Only the entries for 0x1E8 contain the priority.
-static void listPriorityLuns(const Request& request, Reply& reply)
+static void listLunsWithPriority(const Request& request, Reply& reply)
 {
     constexpr uint32_t LIST_VERSION = 1;
     constexpr uint32_t INITIAL_CAPACITY = 1;  // readEntryList() allocates a larger list if there are more LUNs
@@ -70,7 +70,8 @@ static void listPriorityLuns(const Request& request, Reply& reply)
         offset += entrySize;
     }
 }
-static const Handler list(LIST_WITHOUT_PRIORITIES, listPriorityLuns), listV2(LIST_WITH_PRIORITIES, listPriorityLuns);
+static const Handler list(LIST_WITHOUT_PRIORITIES, listLunsWithPriority),
+    listV2(LIST_WITH_PRIORITIES, listLunsWithPriority);
 
 // Request 0x750: byte 8 of the reply contains the value of the driver parameter VOzudPriority, even if the request is
 // refused. The levels are little-endian.

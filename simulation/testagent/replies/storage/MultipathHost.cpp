@@ -115,13 +115,13 @@ const Handler parameters(0x1AA, listMultipathDriverParameters);
 
 // Request 0x1AB changes the heartbeat parameters of the multipath driver. Byte 4 contains the new value of the
 // parameter "hbeat-interval", byte 8 that of "hbeat-fail".
-void setHeartbeatParameters(const Request& request, Reply& reply)
+void setMultipathHeartbeatParameters(const Request& request, Reply& reply)
 {
     driver().heartbeat[0] = request.number(4);
     driver().heartbeat[1] = request.number(8);
     reply.writeNumber(4, RM_STATUS_OK);
 }
-const Handler heartbeat(0x1AB, setHeartbeatParameters);
+const Handler heartbeat(0x1AB, setMultipathHeartbeatParameters);
 
 }  // namespace
 }  // namespace agent::multipath

@@ -108,7 +108,7 @@ const Handler freeRoutes(0x192, listRoutesWithoutPaths);
 
 // Returns whether the reply to a request with this opcode contains the path. `owner` is the route or
 // the device in the request.
-bool isPathInReply(const Path& path, uint16_t opcode, const Identifier& owner)
+bool isPathRequested(const Path& path, uint16_t opcode, const Identifier& owner)
 {
     switch (opcode) {
         case ROUTE_PATHS:
@@ -133,7 +133,7 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
     constexpr uint32_t PRIMARY = 0x1, VALID = 0x8;
     Bytes entries;
     for (const Path& path : driver().paths) {
-        if (!isPathInReply(path, opcode, owner))
+        if (!isPathRequested(path, opcode, owner))
             continue;
         // A control record of type ONE_PATH contains the identifier of the primary path. If the path has no route,
         // `control` is empty, and readNumberLeAt() returns the type 0.

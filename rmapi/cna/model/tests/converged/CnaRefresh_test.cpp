@@ -119,7 +119,7 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
     constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;  // the attributes that the threads read
     const std::string versions[] = {"1", std::string(31, '2')};
     changeAndRefresh("1", CNA_GROUP_ALL);
-    service.recordRequests(false);  // the recorded requests would need much memory
+    service.setRequestRecording(false);  // the recorded requests would need much memory
     CnaAdapter* adapter = findConvergedAdapter(ISCSI_FUNCTION);
     const HBA_NAME names[] = {ISCSI_FUNCTION, SECOND_NIC, THIRD_NIC, FCOE_FUNCTION};
 
