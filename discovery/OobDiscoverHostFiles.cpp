@@ -30,7 +30,7 @@ static std::string_view trimBlanks(std::string_view text)
 
 // Removes the address or name of the host from the beginning of `text`, and returns it without brackets. If a colon and
 // a TCP port follow, they remain in `text`.
-static std::string_view extractAddress(std::string_view& text)
+static std::string_view takeHostAddress(std::string_view& text)
 {
     const bool inBrackets = text.starts_with('['), isV6 = std::ranges::count(text, ':') > 1;
     const size_t bracketLength = inBrackets ? 1 : 0;  // of the opening bracket, and also of the closing one
@@ -63,10 +63,10 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
 {
     constexpr size_t MAX_LENGTH = 128;  // the rest of a longer text is ignored
     text = trimBlanks(text).substr(0, MAX_LENGTH);
-    EnteredHost host{std::string(extractAddress(text)), std::nullopt};
+    EnteredHost host{std::string(takeHostAddress(text)), std::nullopt};
     if (host.address.empty())
         return std::nullopt;
-    // extractAddress() has removed the address from `text`. Now only a colon and a TCP port may remain.
+    // takeHostAddress() has removed the address from `text`. Now only a colon and a TCP port may remain.
     if (text.empty())
         return host;
     if (!text.starts_with(':'))
@@ -218,7 +218,7 @@ int COOBHbaDiscover::RemoveOOBHost(const char* host)
     if (!host)
         return NOT_REMOVED;
     std::string_view text = trimBlanks(host);
-    const std::string address(extractAddress(text));
+    const std::string address(takeHostAddress(text));
     if (address.empty())
         return NOT_REMOVED;
     RM_IP_INFO ip;

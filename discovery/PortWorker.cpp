@@ -94,7 +94,7 @@ static void readAndAddPort(CHbaList& results, CHbaEntry& port, CRizTpThread* wor
 
 // ---- All ports
 
-static void readPort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
+static void readAndStorePort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
 {
     // Attributes that were already read are valid, and are not read again.
     const RM_STATUS status = port.IsHbaInfoValid() ? RM_STATUS_OK : readAttributes(port, worker);
@@ -116,7 +116,7 @@ static void readPorts(const PortJob& job, CRizTpThread* worker)
         CHbaEntry* const port = job.ports->InterlockedGetNextEntry();
         if (!port)
             return;
-        readPort(job, *port, worker);
+        readAndStorePort(job, *port, worker);
     }
 }
 

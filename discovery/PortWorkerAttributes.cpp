@@ -40,7 +40,7 @@ private:
 
 // Reads the attributes for discovery. If the host is too old to support them, the function reads the attributes of the
 // adapter instead.
-static RM_STATUS readAttributeBlock(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
+static RM_STATUS readAttributesForDiscovery(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
 {
     const RM_STATUS status = block.read(RM_GetDiscoveryAttributes, port.GetProxyAddress(), port.GetKey());
     const bool isHostTooOld = status == RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -264,7 +264,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
     HBA_info_v4& info = port->GetHbaInfo();
     clearPortInfoExceptWwpnAndType(info);
     PortAttributes block;
-    const RM_STATUS blockStatus = readAttributeBlock(*port, worker, block);
+    const RM_STATUS blockStatus = readAttributesForDiscovery(*port, worker, block);
     const bool isOverheated = blockStatus == RM_STATUS_ERROR_HBA_OVERHEAT;
     if (!worker->IsEnabled() || (blockStatus != RM_STATUS_OK && !isOverheated))
         return blockStatus;

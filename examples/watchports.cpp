@@ -52,7 +52,7 @@ static Hosts readHostsFromDiscovery()
 }
 
 // Returns true if the management agent replies.
-static bool isReachable(RM_IP_INFO agent)
+static bool isAgentReplying(RM_IP_INFO agent)
 {
     HBA_NAME host;
     std::vector<HBA_NAME> ports;
@@ -66,7 +66,7 @@ static void removeUnreachableHosts(const Hosts& before, Hosts& now)
     std::erase_if(now, [&](const auto& entry) {
         const auto& [name, host] = entry;
         const bool isAsBefore = before.contains(name) && before.at(name).ports == host.ports;
-        return !isAsBefore && host.agent && !isReachable(*host.agent);
+        return !isAsBefore && host.agent && !isAgentReplying(*host.agent);
     });
 }
 

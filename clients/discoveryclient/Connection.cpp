@@ -26,7 +26,7 @@ constexpr uint32_t SCRIPT_START_PAUSE = 4 * ONE_SECOND;
 enum class Parent { PROCESS_1, ANY };
 
 // Returns the process id of the daemon, or 0. A daemon in the background is usually a child of process 1.
-static pid_t findDaemon(Parent parent)
+static pid_t findDaemonPid(Parent parent)
 {
     const bool mustBeChildOfProcess1 = parent == Parent::PROCESS_1;
     return findProcess(DAEMON_NAME, mustBeChildOfProcess1,
@@ -35,7 +35,7 @@ static pid_t findDaemon(Parent parent)
 
 pid_t GetDiscServerPid()
 {
-    return findDaemon(Parent::PROCESS_1);
+    return findDaemonPid(Parent::PROCESS_1);
 }
 
 // Lets the management agent start the daemon. Under secure management, members of the management groups can use the
@@ -150,7 +150,7 @@ static bool connectToStartingDaemon(Descriptor& socket)
         if (daemonPid && connectThroughPrivateTmpOfDaemon(socket, daemonPid))
             return true;
         const bool canHaveAnyParent = attempt < ATTEMPTS_WITH_ANY_PARENT;
-        const bool isDaemonRunning = daemonPid || (canHaveAnyParent && findDaemon(Parent::ANY) != 0);
+        const bool isDaemonRunning = daemonPid || (canHaveAnyParent && findDaemonPid(Parent::ANY) != 0);
         if (!isDaemonRunning) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
             return false;

@@ -54,7 +54,7 @@ struct PortKind {
     char model[128] = "";
 };
 
-std::optional<PortKind> readPortKind(HBA_NAME host, HBA_NAME port)
+std::optional<PortKind> readAdapterTypeAndModel(HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes
     AttributeBlock block(BLOCK_SIZE);
@@ -91,7 +91,7 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
         const auto ports = fetchList(&RM_NodeAddrList::ports, {.firstCapacity = 256, .retryCodes = {}},
                                      [&](RM_NodeAddrList* buffer) { return RM_GetAllNodeAddr(host, buffer); });
         list.fill(ports.entries, [&](HBA_NAME port) -> jobject {
-            const auto kind = readPortKind(host, port);
+            const auto kind = readAdapterTypeAndModel(host, port);
             if (!kind)
                 return nullptr;
             const jobject info = create();

@@ -24,7 +24,7 @@ static bool skipIfNext(std::string_view& text, char character)
 
 // Removes the IP address from the start of a line, and returns it, or an empty text if it is not valid. The line has
 // the form "ADDRESS:PORT # NAME" or "[ADDRESS]:PORT # NAME".
-static std::string_view extractAddress(std::string_view& text)
+static std::string_view takeHostAddress(std::string_view& text)
 {
     if (skipIfNext(text, '[')) {
         const std::string_view address = removeAndReturnTextUntil(text, "]");
@@ -49,7 +49,7 @@ std::optional<HostLine> ParseHostNameAndIP(std::string_view line)
     if (withoutLineEnd(line).size() < SHORTEST_LINE)
         return std::nullopt;
     std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
-    HostLine host{.address = std::string(extractAddress(text))};
+    HostLine host{.address = std::string(takeHostAddress(text))};
     if (host.address.empty())
         return std::nullopt;
     if (skipIfNext(text, ':'))

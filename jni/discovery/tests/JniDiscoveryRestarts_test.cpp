@@ -59,7 +59,7 @@ protected:
     }
 
     static constexpr pid_t NO_PROCESS = 0;
-    static pid_t findDaemon()
+    static pid_t findDaemonPid()
     {
         constexpr bool IS_DAEMON = true;
         return findProcess("varezuderozuv", IS_DAEMON, [](const char*) {});
@@ -119,11 +119,11 @@ TEST_F(Restarts, EventsContinueAfterChangeOfAgentPort)
 
     // Change the TCP port of the agent. This restarts the daemon.
     constexpr int LOCAL_MODE = 1, NEW_TCP_PORT = 24000;
-    const pid_t oldDaemon = findDaemon();
+    const pid_t oldDaemon = findDaemonPid();
     const Java mode = createObject("ManagementMode").set("mode", LOCAL_MODE).set("tcpPortNumber", NEW_TCP_PORT);
     ASSERT_EQ(callNative("JniSetManagementMode", {mode}), RM_STATUS_OK);
     ASSERT_TRUE(waitUntil([&] {
-        const pid_t daemon = findDaemon();
+        const pid_t daemon = findDaemonPid();
         return daemon != NO_PROCESS && daemon != oldDaemon;
     }));
 

@@ -5,7 +5,7 @@
 
 static constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
 
-static bool containsPortName(const HBA_PORTATTRIBUTES& attributes)
+static bool hasPortName(const HBA_PORTATTRIBUTES& attributes)
 {
     return !(toHbaName(attributes.PortWWN) == HBA_NAME{});
 }
@@ -24,7 +24,7 @@ RM_STATUS readPortState(int board, uint32_t& state)
     const HBA_STATUS result =
         readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &attributes); });
     // The HBA API can report that the attributes are stale, and still return them. They then contain the port name.
-    const bool hasStaleAttributes = result == HBA_STATUS_ERROR_STALE_DATA && containsPortName(attributes);
+    const bool hasStaleAttributes = result == HBA_STATUS_ERROR_STALE_DATA && hasPortName(attributes);
     if (result != HBA_STATUS_OK && !hasStaleAttributes)
         return RM_STATUS_ERROR;
     state = attributes.PortState;
@@ -113,7 +113,7 @@ RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
         TRACE_OF_NAMED_PORT, [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
-        [&] { return containsPortName(attributes); });
+        [&] { return hasPortName(attributes); });
 }
 
 // Reads the statistics of the port, even if they are stale.

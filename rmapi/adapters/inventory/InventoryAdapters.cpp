@@ -17,7 +17,7 @@ HbaAdapter::HbaAdapter(const std::string& serialNumber, uint16_t pciBus)
 // ---- Adapters
 
 // Creates the adapters. The FC ports with the same PCI bus and the same serial number belong to one adapter.
-static void createAdapters(InventoryContents& contents)
+static void createAdaptersFromPorts(InventoryContents& contents)
 {
     std::map<std::pair<uint32_t, std::string>, HbaAdapter*> adapters;
     for (HbaPort* port : contents.portList) {
@@ -113,7 +113,7 @@ static void addToCardIfCardHasSeveralAdapters(InventoryContents& contents, HbaAd
 
 void groupPortsIntoAdapters(InventoryContents& contents)
 {
-    createAdapters(contents);
+    createAdaptersFromPorts(contents);
     for (const auto& adapter : contents.adapters)
         readPortNamesAndNumbers(*adapter);
     // In this function, an adapter is one ASIC, and a card is a plug-in card with several ASICs. Serial numbers and

@@ -7,7 +7,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/readings/Readings.h"
 
-static void readCounters(int board, AddlHbaStatistics& record)
+static void readTrafficCounters(int board, AddlHbaStatistics& record)
 {
     constexpr int KEEP_COUNTERS = 0;
     constexpr size_t ACTIVE_RPIS = 4, SEQUENCES_SENT = 24;  // offsets in the reply
@@ -45,9 +45,9 @@ static void readLinkCounters(int board, AddlHbaStatistics& record)
     record.linkStatusCount88 = in.u32le();
 }
 
-static void readStatistics(int board, AddlHbaStatistics& record)
+static void readTrafficAndLinkCounters(int board, AddlHbaStatistics& record)
 {
-    readCounters(board, record);
+    readTrafficCounters(board, record);
     readLinkCounters(board, record);
     KdlLinkEvents link{};
     record.hasLinkTransitions = GetLinkInfo(board, &link) == KDL_OK;
@@ -63,13 +63,13 @@ RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaS
         return RM_STATUS_ERROR_INVALID_HANDLE;
     *record = {};
     if (semaphoreHeld == 1) {
-        readStatistics(board, *record);
+        readTrafficAndLinkCounters(board, *record);
         return RM_STATUS_OK;
     }
     const PortSemaphore semaphore(*port, handle, __func__);
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
-    readStatistics(board, *record);
+    readTrafficAndLinkCounters(board, *record);
     return RM_STATUS_OK;
 }
 

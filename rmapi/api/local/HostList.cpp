@@ -30,7 +30,7 @@ struct Address {
 }  // namespace
 
 // Finds the address at the beginning of a line. A host name must be in brackets. If there is no address, `end` is null.
-static Address findAddress(char* text)
+static Address findHostAddress(char* text)
 {
     if (*text == '[') {
         ++text;
@@ -78,7 +78,7 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
         line[length] = 0;
     }
 
-    const Address found = findAddress(skipBlanks(line));
+    const Address found = findHostAddress(skipBlanks(line));
     const bool isEmptyLine = !*found.begin;
     const bool isTooShort = found.isIpv4 && length < SHORTEST_IPV4_LENGTH;
     if (!found.end || isEmptyLine || isTooShort)

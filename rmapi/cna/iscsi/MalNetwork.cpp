@@ -25,8 +25,8 @@ RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress
 // Reads the child nodes of `table` with the type `type` into `entries`, at most `capacity`. Sets `count` only if all
 // these nodes can be read.
 template <typename Entry, typename ReadEntry>
-static RM_STATUS readEntries(const MalNode& table, const char* type, size_t capacity, uint32_t* count, Entry* entries,
-                             ReadEntry readEntry)
+static RM_STATUS readTableEntries(const MalNode& table, const char* type, size_t capacity, uint32_t* count,
+                                  Entry* entries, ReadEntry readEntry)
 {
     std::vector<int32_t> tags;
     if (const RM_STATUS failed = table.listChildTags(type, tags, capacity))
@@ -90,8 +90,8 @@ static RM_STATUS readArpEntry(const MalNode& node, MAL_ArpEntry* entry)
 
 RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table)
 {
-    return readEntries(findTcpIpNode(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
-                       readArpEntry);
+    return readTableEntries(findTcpIpNode(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
+                            readArpEntry);
 }
 
 // Refreshes the ARP table, and then finds an action that changes it. The refresh is necessary because the adapter also
@@ -137,7 +137,8 @@ static RM_STATUS readRouteEntry(const MalNode& node, MAL_RouteEntry* entry)
 
 RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* table)
 {
-    return readEntries(findRouteTableNode(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table, readRouteEntry);
+    return readTableEntries(findRouteTableNode(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
+                            readRouteEntry);
 }
 
 RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
@@ -180,7 +181,7 @@ RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsPrope
     const MalNode isns = findIsnsNode(function);
     if (const RM_STATUS failed = readProperties(isns, {{MAL_FLAGS, {MEMBERS(properties, iSNSEnabled)}}}))
         return failed;
-    return readEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readIsnsServer);
+    return readTableEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readIsnsServer);
 }
 
 RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)

@@ -215,7 +215,7 @@ RM_STATUS writeFabricAssignedBootLunEnabled(int board, const RM_BOOT_PARAM& item
     return SC_CommonSetFeature(board, SLI_FEATURE_EFI_BOOT, sizeof enabled, &enabled);
 }
 
-RM_STATUS writeX86Settings(int board, const RM_BOOT_PARAMS_X86& params)
+RM_STATUS writeX86BootSettings(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeX86SettingsRegions(board, params))
         return failed;
@@ -262,7 +262,7 @@ RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& pa
     return bootCodeStatus;
 }
 
-RM_STATUS writeEfiSettings(int board, const RM_BOOT_PARAMS_EFI& params)
+RM_STATUS writeEfiBootSettings(int board, const RM_BOOT_PARAMS_EFI& params)
 {
     return writeEfiSettingsAndNvmeDevices(board, params, nullptr);
 }
@@ -341,7 +341,7 @@ RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 // The functions with "Init" in their names write the default settings.
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)
 {
-    return writeSettingsOrDefaultsIfNull(board, params, writeX86Settings, XLRM_SetBootParamsX86Init);
+    return writeSettingsOrDefaultsIfNull(board, params, writeX86BootSettings, XLRM_SetBootParamsX86Init);
 }
 
 RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
@@ -351,7 +351,7 @@ RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 
 RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
 {
-    return writeSettingsOrDefaultsIfNull(board, params, writeEfiSettings, XLRM_SetBootParamsEFIInit);
+    return writeSettingsOrDefaultsIfNull(board, params, writeEfiBootSettings, XLRM_SetBootParamsEFIInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)

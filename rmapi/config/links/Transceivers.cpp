@@ -91,7 +91,7 @@ static void restoreOrderOfWordsOnBigEndianHost(TransceiverPages& pages)
 
 // Converts the numbers in the pages to the byte order of the host. The family of the adapter determines their present
 // byte order.
-static void convertByteOrder(uint32_t family, TransceiverPages& pages)
+static void convertPagesToHostByteOrder(uint32_t family, TransceiverPages& pages)
 {
     auto& [a0, a2, isQsfp] = pages;
     if (isTamrelBoard(family)) {
@@ -154,7 +154,7 @@ static RM_STATUS copyAndDecodeTransceiverPages(int board, TransceiverPages pages
     if (pages.a0.isMissing && pages.a2.isMissing)
         return RM_STATUS_ERROR;
     detectQsfpAndClearUnreadablePages(pages);
-    convertByteOrder(AdapterFamily(board), pages);
+    convertPagesToHostByteOrder(AdapterFamily(board), pages);
     if (!pages.a0.isMissing)
         memcpy(pageA0, pages.a0.bytes, SFF_PAGE_SIZE);
     if (!pages.a2.isMissing)

@@ -46,7 +46,7 @@ std::string formatRegisters(const ZozoviPanicLog& panic)
 enum Buffer { NO_BUFFER = 0, LOG_TABLE_BUFFER = 1, LOG_BUFFER = 2, PANIC_LOG_BUFFER = 3 };
 
 // Logs a failed command, and returns its status. bufferNumber says for which buffer there was not enough memory.
-RM_STATUS logFailure(RM_STATUS status, const char* command, Buffer bufferNumber)
+RM_STATUS logIfFailed(RM_STATUS status, const char* command, Buffer bufferNumber)
 {
     if (status == RM_STATUS_ERROR_MEMORY)
         rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", bufferNumber);
@@ -61,10 +61,10 @@ RM_STATUS logFailure(RM_STATUS status, const char* command, Buffer bufferNumber)
 RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
 {
     ZozoviConfig config{};
-    if (const RM_STATUS failed = logFailure(CRM_ZozoviCmd_GetConfig(board, &config), "GetConfig", NO_BUFFER))
+    if (const RM_STATUS failed = logIfFailed(CRM_ZozoviCmd_GetConfig(board, &config), "GetConfig", NO_BUFFER))
         return failed;
     std::vector<ChipLogInfo> logs;
-    if (const RM_STATUS failed = logFailure(readChipLogTable(board, config, logs), "GetLogConfig", LOG_TABLE_BUFFER))
+    if (const RM_STATUS failed = logIfFailed(readChipLogTable(board, config, logs), "GetLogConfig", LOG_TABLE_BUFFER))
         return failed;
     Dump_WriteStringToTxtFile(file, "", "Converged Enhanced Ethernet (CEE) Log", "");
     writeText(file, "LogId   Entries   Size   Name\n-----   -------   ----   ----");
@@ -75,7 +75,7 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
     ChipLog log;
     for (uint32_t index = 0; index < logs.size(); ++index) {
         trace(TRACE_DUMP, "\nIssuing MMI GetLogData, Board=%d", board);
-        if (const RM_STATUS failed = logFailure(readChipLog(board, index, logs[index], log), "GetLogData", LOG_BUFFER))
+        if (const RM_STATUS failed = logIfFailed(readChipLog(board, index, logs[index], log), "GetLogData", LOG_BUFFER))
             return failed;
         writeText(file,
                   formatTitle(formatText("Log %d: %s", index, logs[index].name.c_str())) + formatChipLogEntries(log));
@@ -83,7 +83,7 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
 
     writeText(file, formatTitle("Panic Log Registers"));
     ZozoviPanicLog panic{};
-    const RM_STATUS status = logFailure(readChipPanicLog(board, config, panic, log), "GetPanicLog", PANIC_LOG_BUFFER);
+    const RM_STATUS status = logIfFailed(readChipPanicLog(board, config, panic, log), "GetPanicLog", PANIC_LOG_BUFFER);
     if (status == RM_STATUS_ERROR_MEMORY)
         return status;
     // If the chip does not return its panic log, the section stays empty. This is not a failure.

@@ -221,8 +221,8 @@ static RM_STATUS toRmStatus(int transportStatus)
 }
 
 // Sends the message, and waits for the reply. Returns an OobStatus.
-static int sendFrame(const CtCommand& command, const Frame& frame, uint32_t handle, uint32_t replyCapacity,
-                     uint32_t timeout)
+static int sendFrameAndWaitForReply(const CtCommand& command, const Frame& frame, uint32_t handle,
+                                    uint32_t replyCapacity, uint32_t timeout)
 {
     // An earlier attempt can have left a reply in the buffer, and its length in *command.replySize.
     memset(command.reply, 0, std::min(replyCapacity, CT_PREAMBLE_SIZE));
@@ -250,13 +250,14 @@ static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_
     traceCtMessage("IssueMgmtCmd: CT Request", opcode, false, frame.bytes(), frame.size());
     trace(TRACE_DETAIL, "Calling SendMgmtCmdFunc... Timeout=%08x", command.timeoutSeconds);
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
-    int sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, timeout);
+    int sendStatus = sendFrameAndWaitForReply(command, frame, connection.handle(), replyCapacity, timeout);
     // The agent may have restarted since the connection was opened, so send the request again. This attempt always has
     // the time limit of the caller; the reason is not known.
     if (sendStatus == OOB_CONNECTION_LOST) {
         if (RM_STATUS status = connection.reopen())
             return status;
-        sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, command.timeoutSeconds);
+        sendStatus =
+            sendFrameAndWaitForReply(command, frame, connection.handle(), replyCapacity, command.timeoutSeconds);
     }
     if (sendStatus == OOB_OK)
         traceCtMessage("IssueMgmtCmd: CT Response", opcode, true, command.reply,

@@ -92,7 +92,7 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
 constexpr uint32_t PAGE_MARK = 0xFFFF;
 
 // Copies the entries of a reply. Returns false if the reply is too short for them.
-static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
+static bool copyEntriesFromReply(Request& request, RM_VM_ID* to, uint32_t count)
 {
     const bool canFitIntoReply = count <= CT_REPLY_SIZE / sizeof *to;
     request.markFailedUnless(canFitIntoReply, RM_STATUS_ERROR_BAD_DATA);
@@ -119,7 +119,7 @@ static RM_STATUS sendAndReadVirtualMachineCount(Request& request, RM_VM_LIST* li
 // and sets list->count to the needed capacity.
 static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_t capacity, RM_VM_LIST* list)
 {
-    if (receivedCount <= capacity && !copyEntries(request, list->entries, receivedCount))
+    if (receivedCount <= capacity && !copyEntriesFromReply(request, list->entries, receivedCount))
         return request.status();
     list->count = receivedCount;
     return receivedCount > capacity ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
@@ -152,7 +152,7 @@ static RM_STATUS copyPageOfVirtualMachines(Request& request, uint32_t count, uin
         list->count = uint32_t(std::min<uint64_t>(uint64_t{first} + count, UINT32_MAX));
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    if (copyEntries(request, list->entries + first, count))
+    if (copyEntriesFromReply(request, list->entries + first, count))
         list->count = std::max(list->count, first + count);
     return request.status();
 }

@@ -13,7 +13,7 @@ Text formatBytesAsKilobytes(Value value)
 }
 
 // Returns the number of all commands. The driver divides them into classes, and counts each class separately.
-static uint64_t countCommands(std::span<const uint64_t> classes)
+static uint64_t sumCommandCounts(std::span<const uint64_t> classes)
 {
     return std::accumulate(classes.begin(), classes.end(), uint64_t(0));
 }
@@ -24,13 +24,13 @@ Text formatCommandCount(Value value)
 {
     constexpr size_t CLASSES = std::size(RM_ComstarPortStats{}.readIOs);
     const auto counters = value.as<std::array<uint64_t, CLASSES>>();
-    return std::to_string(int64_t(countCommands(counters)));
+    return std::to_string(int64_t(sumCommandCounts(counters)));
 }
 
 Text formatTotalIoCount(Value value)
 {
     const auto statistics = value.as<RM_ComstarPortStats>();
-    return std::to_string(int64_t(countCommands(statistics.readIOs) + countCommands(statistics.writeIOs) +
+    return std::to_string(int64_t(sumCommandCounts(statistics.readIOs) + sumCommandCounts(statistics.writeIOs) +
                                   statistics.totals[COMSTAR_OTHER_IOS]));
 }
 
