@@ -21,7 +21,8 @@ static Descriptor openStartDirectoryOfPath(const std::string& path, int director
     return Descriptor(openat(directory, path.starts_with('/') ? "/" : ".", O_PATH | O_CLOEXEC));
 }
 
-// Removes the first name from the path, and returns it. The path is empty after its last name.
+// Removes the first name from the path, with all slashes before and after the name, and returns the name. So the path
+// is empty after its last name.
 static std::string takeFirstPathComponent(std::string& path)
 {
     path.erase(0, path.find_first_not_of('/'));

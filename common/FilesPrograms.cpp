@@ -159,14 +159,16 @@ void logIfScriptUntrusted(const std::string& path)
         CRM_SystemLog(LOG_ERR, "%s is not run: %s", path.c_str(), reason);
 }
 
+// Runs a script, unless other users could change it (see findReasonToRefuseScript()). Returns its exit status, or -1 if
+// the script is refused or cannot be started.
 int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int output)
 {
     const std::string& path = arguments[0];
-    const size_t nameAt = path.rfind('/') + 1;
-    const std::string name = path.substr(nameAt);
+    const size_t lengthWithSlash = path.rfind('/') + 1;  // of the directory; 0 if the path has no directory
+    const std::string directoryPath = lengthWithSlash ? path.substr(0, lengthWithSlash) : ".";
+    const std::string name = path.substr(lengthWithSlash);
 
     struct stat directoryStatus, scriptStatus;
-    const std::string directoryPath = nameAt ? path.substr(0, nameAt) : ".";
     const Descriptor directory(open(directoryPath.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (!directory || fstat(directory.get(), &directoryStatus) != 0)
         return -1;
@@ -179,10 +181,10 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
         return -1;
 
     // If only root can write the directory, start the script by its name, so that $0 leads to the files beside it.
-    // Otherwise, start the checked file through its descriptor, because another user may have replaced the script.
     if (isWritableOnlyByRoot(directoryStatus))
         return runProgramAndWait("./" + name, arguments, output, directory.get());
-    // The started process receives the descriptor `script` with the number ADDITIONAL_FD.
+    // This is the install directory, which members of the management groups can write. A member may have replaced the
+    // script by now, so start the checked file through its descriptor. The new process has it as ADDITIONAL_FD.
     const std::string checkedFile = "/proc/self/fd/" + std::to_string(ADDITIONAL_FD);
     return runProgramAndWait(checkedFile, arguments, output, directory.get(), /* additional */ script.get());
 }

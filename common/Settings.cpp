@@ -231,12 +231,15 @@ RM_STATUS getRepository(char* path)
         if (writeDefaultIfUnset("RepositoryDir", repository) != RM_STATUS_OK)
             return printAndReturnFailure("getRepository: call to setKeyValue failed\n");
     }
-    // The caller receives this path even if a later step fails. After success, the path ends with a slash.
+    // Some callers ignore a failure of the next steps, and use this path. After success, the path ends with a slash.
     snprintf(path, TEXT_BUFFER_SIZE, "%s", repository);
-    // Ignore this failure if members of the management groups may have caused it. Root must still be able to start the
-    // library.
-    if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canManagementGroupsWriteSettings())
-        return status;
+    if (const RM_STATUS status = setFirmwareDirectoryIfUnset(repository)) {
+        // A member of the management groups can make the settings file unusable. Root must still be able to start the
+        // library, which needs the repository.
+        const bool mayBeCausedByGroupMember = canManagementGroupsWriteSettings();
+        if (!mayBeCausedByGroupMember)
+            return status;
+    }
     if (RM_STATUS status = createRepositoryIfMissing(repository))
         return status;
     snprintf(path, TEXT_BUFFER_SIZE, "%s/", repository);

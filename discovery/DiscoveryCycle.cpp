@@ -92,38 +92,43 @@ void DiscoveryRun::EndCycle(bool forced)
 
 // ---- Reading the local ports
 
+static void logResultOfPortCollection(int result)
+{
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d", result);
+}
+
+// Collects the local ports that workers must read in a lite cycle. Returns false if a full cycle must follow, because a
+// local port has changed. `slowList` contains the ports that slow discovery reads.
+bool DiscoveryRun::CollectPortsOfLiteCycle(CPortInfo& ports, const std::shared_ptr<CHbaList>& slowList)
+{
+    ++m_discoveryMark;
+    const int result =
+        ports.BuildDiscoPortsList(m_mainList, /* newList */ nullptr, slowList, /* lite */ true, m_discoveryMark);
+    logResultOfPortCollection(result);
+    if (result == DISCO_PORTS_READY)
+        return true;
+    static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
+        // the index is a DiscoPortsResult
+        nullptr, "Target info change", "Local HBA port state change", "Local HBA port VFCount change"};
+    disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
+    // The lite cycle may have changed the list before it found the reason for a full cycle.
+    m_hasChangesToReport |= m_mainList->IsModified();
+    return false;
+}
+
 // Collects the local ports that workers must read. Returns the list for the results of the workers: the main list, or a
 // new list in a full cycle. A lite cycle that finds a change continues as a full cycle.
 std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsAndGetResultList(CPortInfo& ports, bool lite)
 {
-    constexpr bool LITE = true, FULL = false;
-    // A lite cycle marks the ports that it finds with its number, to detect missing ports. A full cycle collects its
-    // ports in a new list instead.
-    constexpr uint32_t NO_MARK = 0;
-    static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
-        // the index is a DiscoPortsResult
-        nullptr, "Target info change", "Local HBA port state change", "Local HBA port VFCount change"};
-    const auto logResult = [](int result) {
-        disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d",
-                     result);
-    };
     disco_printf(LOG_CYCLE, nullptr, "In-Band Discovery: Doing %s discovery cycle", lite ? "Lite" : "full");
-    const std::shared_ptr<CHbaList> slowList = m_slowDiscover.GetHbaList();  // the ports that slow discovery reads
-    if (lite) {
-        ++m_discoveryMark;
-        const int result =
-            ports.BuildDiscoPortsList(m_mainList, /* newList */ nullptr, slowList, LITE, m_discoveryMark);
-        logResult(result);
-        if (result == DISCO_PORTS_READY)
-            return m_mainList;
-        disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
-        // The lite cycle may have changed the list before it found the reason for a full cycle.
-        m_hasChangesToReport |= m_mainList->IsModified();
-    }
+    const std::shared_ptr<CHbaList> slowList = m_slowDiscover.GetHbaList();
+    if (lite && CollectPortsOfLiteCycle(ports, slowList))
+        return m_mainList;
+    constexpr uint32_t NO_MARK = 0;  // only lite cycles mark the ports that they find
     const auto newList = std::make_shared<CHbaList>();
-    const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, FULL, NO_MARK);
-    if (!lite)  // a cycle that began as a lite cycle has already logged the result that led to the full cycle
-        logResult(result);
+    const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, /* lite */ false, NO_MARK);
+    if (!lite)  // otherwise the result of the lite cycle is already in the log
+        logResultOfPortCollection(result);
     return newList;
 }
 
@@ -217,28 +222,28 @@ bool DiscoveryRun::HasOutOfBandChanges() const
     return m_oobDiscover && m_oobDiscover->DiscoveryListChanged();
 }
 
-// Waits for the end of the out-of-band cycle, and reports changes at regular intervals. Programs receive one
-// notification when both requested cycles have ended.
+// Waits for the end of the out-of-band cycle. Meanwhile, sends intermediate reports of changes at regular intervals.
+// The final report follows in EndCycle(), when both requested cycles have ended.
 void DiscoveryRun::WaitForEndOfOutOfBandCycle()
 {
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
-    // The first intermediate report of the loop includes the changes of the in-band cycle. m_hasChangesToReport keeps
-    // its value, so that the callback at the end of the cycle reports these changes, too.
-    bool hasInBandChanges = m_hasChangesToReport;
+    // The first intermediate report includes the changes of the in-band cycle. m_hasChangesToReport keeps its value,
+    // because the final report includes these changes, too.
+    bool hasUnreportedInBandChanges = m_hasChangesToReport;
     ProgressTimer progress(GetIntermediateCBInterval());
     while (!m_oobDiscover->WaitUntilIdle(CHECK_INTERVAL) && !m_cycles.IsStopRequested()) {
         if (!progress.RestartIfDue())
             continue;
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery waiting for OOB: checking to do int. callback\n");
-        if (m_oobDiscover->ClearListChanged() || hasInBandChanges)
+        if (m_oobDiscover->ClearListChanged() || hasUnreportedInBandChanges)
             ReportIntermediateChange();
-        hasInBandChanges = false;
+        hasUnreportedInBandChanges = false;
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
     if (m_hasChangesToReport)
-        return;  // the callback at the end of the cycle reports a change in any case
+        return;  // the final report mentions a change in any case
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Checking OOB discovery for changes.");
     m_hasChangesToReport = HasOutOfBandChanges();
     if (m_hasChangesToReport)

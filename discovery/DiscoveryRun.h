@@ -67,6 +67,7 @@ private:
     bool BeginCycleIfDue();
     void DoDiscoveryCycle(bool first);
     void EndCycle(bool forced);
+    bool CollectPortsOfLiteCycle(CPortInfo& ports, const std::shared_ptr<CHbaList>& slowList);
     std::shared_ptr<CHbaList> CollectPortsAndGetResultList(CPortInfo& ports, bool lite);
     void ReadPorts(const PortJob& job, bool showProgress);
     void MergeIntoMainListAndReportChange(CHbaList& newList);

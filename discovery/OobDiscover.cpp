@@ -362,10 +362,11 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     // DiscoveryRun reports the changes of a running cycle at regular intervals. Merge the found ports 2 s before that
     // time, so that the next report includes them.
     constexpr auto TIME_BEFORE_REPORT = 2s;
-    const auto mergeInterval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
-    // GetIntermediateCBInterval() can request by a value of 4 s or less that ports are merged only at the end of the
-    // cycle.
-    const bool mergesOnlyAtEnd = mergeInterval <= 2s;
+    const auto reportInterval = std::chrono::seconds(m_owner->GetIntermediateCBInterval());
+    const auto mergeInterval = reportInterval - TIME_BEFORE_REPORT;
+    // An interval up to this limit means that ports are merged only at the end of the cycle.
+    constexpr auto MERGE_ONLY_AT_END = 4s;
+    const bool mergesOnlyAtEnd = reportInterval <= MERGE_ONLY_AT_END;
     const auto isFinished = [this] {
         return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();
     };

@@ -181,17 +181,17 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
     if (!entered ||
         RM_RemoteOOBHostAddrV2(entered->address.c_str(), entered->port.value_or(m_agentPort), &address) != RM_STATUS_OK)
         return OOB_HOST_INVALID;
-    // Requests need the address in the lookup table of the management library. It is removed again if the host does not
-    // reply. After other failures it remains, which does no harm.
-    HBA_NAME proxy;
+    HBA_NAME proxy;  // identifies the host in all requests below
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);
     const RM_STATUS status = requestPorts(host, proxy, ports);
     if (!ports)  // there was not enough memory for the list
         return OOB_HOST_INVALID;
-    if (status != RM_STATUS_OK)
-        RM_RemoveOOBAddrFromLookupTable(address);
-    if (status != RM_STATUS_OK || ports.GetEntries().empty())
+    if (status != RM_STATUS_OK) {
+        RM_RemoveOOBAddrFromLookupTable(address);  // after the other failures, the address does no harm in the table
+        return OOB_HOST_NO_ANSWER;
+    }
+    if (ports.GetEntries().empty())
         return OOB_HOST_NO_ANSWER;
     if (isOnLocalHost(ports.GetEntries()[0])) {
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s is local host (not added)", host);

@@ -41,42 +41,53 @@ void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
 
 // ---- One host
 
-// Reads the ports of one host, and adds them to the results of the cycle.
-void COOBHbaDiscover::ReadPortsOfHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker)
+// Requests the names of all ports of a host. Returns false if this fails, or if the worker is disabled meanwhile. Adds
+// the host to `unreachableHosts` after a failure, and removes it after success.
+static bool listPortsWithRetries(const RM_IP_INFO& address, const HBA_NAME& proxy, const CRizTpThread* worker,
+                                 COobIpAddressList& unreachableHosts, PortWwnList& ports)
 {
     const std::string host = FmtIpAddress(address);
-    HBA_NAME proxy;  // the address of the host in the form that the management API needs
-    RM_AddOOBAddressToLookupTable(&proxy, address);
-    PortWwnList ports(INITIAL_PORT_CAPACITY);
     const auto mustRetry = [&](RM_STATUS status, int triesLeft) {
         if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING)
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: RM_GetAllNodeAddr (host %s), retrying(%d)", host.c_str(), triesLeft);
         return true;
     };
-    const int tries = m_unreachable.HasEntry(address) ? TRIES_IF_UNREACHABLE : CALL_TRIES;
+    const int tries = unreachableHosts.HasEntry(address) ? TRIES_IF_UNREACHABLE : CALL_TRIES;
     const RM_STATUS status = callWithRetries(
         worker, tries, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, mustRetry);
     if (!worker->IsEnabled())
-        return;
+        return false;
     if (!ports) {  // the list could not be allocated
         disco_printf(DISC_LOG_OOB_ERRORS, nullptr, "OOB: Cannot allocate memory for HBA addresses (%d)!",
                      ports.GetCapacity());
-        return;
+        return false;
     }
     if (status != RM_STATUS_OK) {
         disco_printf(DISC_LOG_OOB_ERRORS, nullptr, "OOB: RM_GetAllNodeAddr returned error %d for %s", status,
                      host.c_str());
-        m_unreachable.AddEntry(address);
-        return;
+        unreachableHosts.AddEntry(address);
+        return false;
     }
-    m_unreachable.RemoveEntry(address);
+    unreachableHosts.RemoveEntry(address);
+    return true;
+}
+
+// Reads the ports of one host, and adds them to the results of the cycle.
+void COOBHbaDiscover::ReadPortsOfHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker)
+{
+    HBA_NAME proxy;  // the address of the host in the form that the management API needs
+    RM_AddOOBAddressToLookupTable(&proxy, address);
+    PortWwnList ports(INITIAL_PORT_CAPACITY);
+    if (!listPortsWithRetries(address, proxy, worker, m_unreachable, ports))
+        return;
     const std::span<const HBA_NAME> names = ports.GetEntries();
     if (!names.empty() && isOnLocalHost(names[0])) {
-        disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped", host.c_str());
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped",
+                     FmtIpAddress(address).c_str());
         return;
     }
-    int timeouts = 0;
+    int timeouts = 0;  // successive calls that took as long as a time-out, whatever their status was
     for (const HBA_NAME& name : names) {
         HBA_info_v4 info{};
         info.wwpn = name;

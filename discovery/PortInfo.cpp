@@ -266,21 +266,19 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     mainList->SetModified(false);
 
     DiscoPortsResult result = GetLocalPorts(readBoardNumbers());
-    if (lite && result == DISCO_PORTS_READY) {
-        // Compare the storage ports that the local ports have found in this cycle with those of the last cycle.
-        if (getStoragePortHistory().StoreCycleAndDetectChanges())
-            result = DISCO_PORTS_TARGETS_CHANGED;
-        else
-            ProcessLiteDiscovery(slowList.get());
-    }
+    // A lite cycle also compares the storage ports that the local ports have found with those of the last cycle.
+    if (lite && result == DISCO_PORTS_READY && getStoragePortHistory().StoreCycleAndDetectChanges())
+        result = DISCO_PORTS_TARGETS_CHANGED;
+    if (lite && result == DISCO_PORTS_READY)
+        ProcessLiteDiscovery(slowList.get());  // removes the ports that workers need not read
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Building disco port list done");
-    if (result != DISCO_PORTS_READY)
+    if (result != DISCO_PORTS_READY)  // a full cycle must follow
         m_portsToRead = nullptr;
     return result;
 }
 
-// Reads all local ports, and collects those that workers must read. Returns DISCO_PORTS_READY, or the kind of the first
-// change that a lite cycle finds.
+// Reads all local ports, and collects those whose details workers must read. A lite cycle only looks for changes, and
+// returns the kind of the first change. Otherwise the result is DISCO_PORTS_READY.
 DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Getting local HBA info (%zu local HBAs)", boards.size());
@@ -290,13 +288,12 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
             KeepUnreadablePort(port.info.wwpn);  // the name is read first, so it is usually known after a failure
             continue;
         }
-        // Remember which storage ports this local port finds, because BuildDiscoPortsList() compares them with those of
-        // the last cycle. In a full cycle, RecordStoragePorts() does this after the workers have read the targets.
+        // Store the storage ports of this port for BuildDiscoPortsList(). A full cycle does this later.
         if (m_isLiteCycle && canDiscoverStoragePorts(port.info))
             readAndRecordStoragePorts(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAsFoundAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known) {
-            AddPort(port);
+            AddPortForWorkers(port);
             continue;
         }
         const DiscoPortsResult result = UpdatePortOrRequireFullCycle(*known, port);
@@ -319,7 +316,8 @@ void CPortInfo::KeepUnreadablePort(const HBA_NAME& name)
         m_newList->AddEntry(*known);
 }
 
-void CPortInfo::AddPort(const LocalPort& port)
+// Adds the port to the list of the cycle, and to the ports that workers must read.
+void CPortInfo::AddPortForWorkers(const LocalPort& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port.info.wwpn, "Adding local adapter to discovery list: %s",
                  DescribePort(port.info).c_str());
@@ -467,8 +465,8 @@ void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
     }
 }
 
-// Marks the port in the list that already contains it, so that the port is not removed at the end of the cycle. Returns
-// true if workers must read the port.
+// Marks the port in the main list or in the slow list, so that it is not removed from this list at the end of the
+// cycle. Returns true if workers must read the port.
 bool CPortInfo::MarkAsFoundAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList)
 {
     std::lock_guard lock(*m_mainList);
@@ -476,13 +474,13 @@ bool CPortInfo::MarkAsFoundAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slo
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Found in main discovery list for system %s",
                      known->GetHostName().c_str());
         known->SetDiscoveryMark(m_discoveryMark);
-        port.SetHbaInfoValid(true);
+        port.SetHbaInfoValid(true);  // workers need not read the attributes again
         if (known->IsLocalPort())
-            return true;  // this cycle has added the port to the list, or LetWorkersReadTargetsAgain() has selected it
+            return true;  // m_portsToRead contains only the local ports that must be read
         const uint32_t retriesLeft = known->GetTargetMapRetries();  // how often the targets must still be read again
         return retriesLeft > 0;
     }
-    // Slow discovery reads the ports that could not be read before. So workers need not read them.
+    // Slow discovery reads the ports of the slow list. So workers need not read them.
     if (!slowList)
         return true;
     std::lock_guard slowLock(*slowList);

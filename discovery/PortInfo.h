@@ -35,7 +35,7 @@ private:
     DiscoPortsResult GetLocalPorts(const std::vector<uint32_t>& boards);
     DiscoPortsResult UpdatePortOrRequireFullCycle(CHbaEntry& known, const LocalPort& port);
     void UpdateIscsiTargetsAndNames(CHbaEntry& copy, const LocalPort& port);
-    void AddPort(const LocalPort& port);
+    void AddPortForWorkers(const LocalPort& port);
     void KeepUnreadablePort(const HBA_NAME& name);
     std::optional<CHbaEntry> MarkAsFoundAndCopyKnownPort(const HBA_NAME& name);
     void LetWorkersReadTargetsAgain(const HBA_NAME& name);

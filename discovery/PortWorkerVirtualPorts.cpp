@@ -33,15 +33,15 @@ static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, 
 {
     constexpr uint32_t INITIAL_CAPACITY = 64;
     VPortTargetList targets(INITIAL_CAPACITY);
-    const auto requestTargets = [&](RM_VPORT_TARGET_LIST* list) {
-        return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list);
-    };
-    const RM_STATUS status = targets.FillCompletely(worker, [&](RM_VPORT_TARGET_LIST* list) {
+    const auto requestTargetsUnlessHostIsSilent = [&](RM_VPORT_TARGET_LIST* list) {
         if (timeouts >= TIMEOUTS_OF_SILENT_HOST)
             return RM_STATUS_ERROR_OOB_TIMEOUT;
-        return callAndCountTimeouts(timeouts, [&] { return requestTargets(list); });
-    });
-    if (!targets) {
+        return callAndCountTimeouts(
+            timeouts, [&] { return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list); });
+    };
+    // If the worker is disabled, the request is not repeated with a larger list.
+    const RM_STATUS status = targets.FillCompletely(worker, requestTargetsUnlessHostIsSilent);
+    if (!targets) {  // the list could not be allocated
         disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", logPrefix.c_str(),
                      targets.GetCapacity());
         return RM_STATUS_ERROR_MEMORY;

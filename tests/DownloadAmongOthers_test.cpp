@@ -288,24 +288,27 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     victimsCall.release();  // only stops holding this call: the killed process does not continue
     secondPiece.waitUntilCallIsMade();
 
-    // Four other processes start during the download. The diagnostic test must wait for its end. The dump of an SLI-4
-    // adapter must wait, too, or fail because the port is busy.
+    // Four other processes start during the download:
+    // - The daemon runs until the end of the test.
+    // - The reader is killed during the download.
+    // - The diagnostic test must wait until the download has ended.
+    // - The dump must wait, too. For an SLI-4 adapter, it can also fail because the port is busy.
     constexpr HBA_NAME ANY_PORT{};  // the daemon uses all ports
     ChildProcess daemon([] { becomeDaemon(ANY_PORT); });
     ChildProcess reader(withLibrary([&] { readAttributesRepeatedly(); }));
     ChildProcess tester(withLibrary([&] { runDiagnosticTest(); }));
     ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(updatedPort), AnyOf(OK, BUSY)); }));
-
-    // Wait until all four processes are using the adapter. Kill the reader while it waits for the port, which the
-    // download has reserved.
     const auto hasCalledAdapter = [](const ChildProcess& process) {
         return std::ranges::count(sim::listRecordedCallsWithProcesses(), process.pid(), &sim::CallOfProcess::process) >
                0;
     };
-    waitUntil([&] {
+    const auto areAllUsingAdapter = [&] {
         return hasReported("read") && hasReported("test queued") && hasCalledAdapter(dumper) &&
                hasCalledAdapter(daemon);
-    });
+    };
+    waitUntil(areAllUsingAdapter);
+
+    // Each read waits for the port, and fails after a while. Then the reader tries again. It is killed during a read.
     EXPECT_EQ(folder.read("read"), std::to_string(BUSY)) << "the port must be busy during the download";
     reader.stop(SIGKILL);
 

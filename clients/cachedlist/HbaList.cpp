@@ -148,9 +148,9 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePushFromDaemon(uint32_t reason)
 {
-    // Read this flag before anything else: if RemoveHosts() sets it while this function is running, the push belongs to
-    // a cycle before the removal.
-    const bool wasRemovingHosts = m_removesMissingPortsAtOnce;
+    // RemoveHosts() sets this flag, and the end of its cycle clears it. Read the flag first: if it is set while this
+    // function is running, this push belongs to an earlier cycle, and must not clear it.
+    const bool hadRemovedHosts = m_removesMissingPortsAtOnce;
     std::unique_lock lock(m_listLock);
     if (!m_registered)
         return;
@@ -167,21 +167,21 @@ void CHbaList::handlePushFromDaemon(uint32_t reason)
         // The file of CIM hosts may have changed since the last requested cycle. So copy it to the table of the
         // management library again.
         HBADisc_UpdateCimEntries();
-        continueHostRemovalAfterCycle(wasRemovingHosts);
+        continueHostRemovalAfterCycle(hadRemovedHosts);
         if (m_onDemandPending.exchange(false))  // the program has called HBAList_DoDiscoveryNow()
             callback(HBALIST_ON_DEMAND_CYCLE_DONE, nullptr);
     }
 }
 
-// Called at the end of a requested discovery cycle. wasRemovingHosts says whether RemoveHosts() had removed hosts
-// before.
-void CHbaList::continueHostRemovalAfterCycle(bool wasRemovingHosts)
+// Called at the end of a requested discovery cycle. hadRemovedHosts says whether RemoveHosts() had already removed its
+// hosts when the push of this cycle arrived.
+void CHbaList::continueHostRemovalAfterCycle(bool hadRemovedHosts)
 {
     if (m_isCycleAfterRemovalRefused.exchange(false)) {
         // RemoveHosts() could not start its cycle while this cycle was running. Now the expiry thread can start it.
         m_isCycleAfterRemovalDue = true;
         m_expiryThread.Signal();
-    } else if (wasRemovingHosts) {
+    } else if (hadRemovedHosts) {
         m_removesMissingPortsAtOnce = false;  // this was the cycle of RemoveHosts()
     }
 }

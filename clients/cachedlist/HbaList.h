@@ -102,7 +102,7 @@ private:
     void HbaExpireHbasProc();
     std::optional<Clock::duration> removeExpiredPortsAndGetWaitTime();
     void handlePushFromDaemon(uint32_t reason);
-    void continueHostRemovalAfterCycle(bool wasRemovingHosts);
+    void continueHostRemovalAfterCycle(bool hadRemovedHosts);
     void startDiscoveryCycleAfterHostRemoval();
 
     // The functions below must be called with m_listLock locked.

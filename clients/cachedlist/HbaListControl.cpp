@@ -110,8 +110,8 @@ static void waitForEndOfDiscoveryCycle()
 // of these hosts are removed from the list.
 bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove)
 {
-    // While m_runningRemovals is not 0, pushes do not change the list. If they did, the callback would receive the
-    // event HBALIST_UNDISCOVERED for the ports of the removed hosts, and not HBALIST_REMOVED.
+    // While m_runningRemovals is not 0, handlePushFromDaemon() does not update the list. Otherwise the callback would
+    // receive HBALIST_UNDISCOVERED for the ports of the removed hosts, and not HBALIST_REMOVED.
     ++m_runningRemovals;
     bool hasRemovedHost = false;
     {
@@ -119,15 +119,13 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
         for (uint32_t i = 0; i < count; ++i)
             hasRemovedHost |= remove(i);
     }
-    // A running cycle may still find the ports of the removed hosts. Give it time to end. The pause is necessary,
-    // because at present, waitForEndOfDiscoveryCycle() does not wait.
+    // A running cycle may still find the ports of the removed hosts. Give it time to end.
     constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
     riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfDiscoveryCycle();
     // From now on, missing ports are removed at once, and not after their expiration time.
     m_removesMissingPortsAtOnce = true;
-    // Decrement m_runningRemovals before the next cycle starts, because the push at the end of this cycle must update
-    // the list.
+    // Decrement this number before the next cycle starts, because the result of this cycle must update the list.
     --m_runningRemovals;
     startDiscoveryCycleAfterHostRemoval();
     return hasRemovedHost;

@@ -108,8 +108,9 @@ static bool tryToConnectToDaemon(Descriptor& socket, const std::string& root = "
     return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isPeerTrusted(socket);
 }
 
-// The daemon's socket is in /tmp, but a service can have a private /tmp. This function connects to the socket in the
-// /tmp of the daemon, which only root can do. Returns false if both processes have the same /tmp.
+// The daemon's socket is in /tmp. If systemd has started the daemon or this process as a service, they can have
+// different /tmp directories. This function connects to the socket in the /tmp of the daemon, which only root can do.
+// Returns false if both processes have the same /tmp.
 static bool connectThroughPrivateTmpOfDaemon(Descriptor& socket, pid_t daemonPid)
 {
     const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
@@ -134,10 +135,7 @@ static bool findDaemonAndConnectThroughPrivateTmp(Descriptor& socket)
     return false;
 }
 
-// Connects to a daemon that may still be starting. Tries again as long as a process has the name of the daemon.
-//
-// On some systems, the parent of the daemon is not process 1. So the first attempts accept any parent. Later attempts
-// do not, because another process may just have the same name.
+// Connects to a daemon that may still be starting. Tries again as long as the daemon seems to be running.
 static bool connectToStartingDaemon(Descriptor& socket)
 {
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
@@ -146,9 +144,11 @@ static bool connectToStartingDaemon(Descriptor& socket)
         if (!socket)  // the system cannot create sockets, so another attempt would fail, too
             return false;
         LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
-        const pid_t daemonPid = GetDiscServerPid();
+        const pid_t daemonPid = GetDiscServerPid();  // finds the daemon only if its parent is process 1
         if (daemonPid && connectThroughPrivateTmpOfDaemon(socket, daemonPid))
             return true;
+        // On some systems, the daemon has another parent. So the first attempts accept any process with the name of the
+        // daemon. Later attempts do not, because this can be a different program.
         const bool canHaveAnyParent = attempt < ATTEMPTS_WITH_ANY_PARENT;
         const bool isDaemonRunning = daemonPid || (canHaveAnyParent && findDaemonPid(Parent::ANY) != 0);
         if (!isDaemonRunning) {
@@ -179,7 +179,6 @@ static bool connectOrStartDaemon(Descriptor& socket)
         return true;
     if (!socket)  // the system cannot create sockets, so a new daemon could not be reached either
         return false;
-    // If this process and the daemon have different /tmp directories, the socket is in the /tmp of the daemon.
     const pid_t daemonPid = GetDiscServerPid();
     if (daemonPid && connectThroughPrivateTmpOfDaemon(socket, daemonPid))
         return true;

@@ -195,6 +195,19 @@ static bool isBoardNumberReassigned(const Port& port)
     return canCheck && !port.isBoardUnchanged(port.board);
 }
 
+// Stores for releaseSemaphoreOfPort() whether this thread has acquired the port with its semaphore.
+static void storeAcquisition(int board, std::unique_ptr<SemaphoreHold> hold)
+{
+    if (!hold->isHeld()) {  // the process has given up the rights of root, and needs no semaphore
+        ++gAcquisitionsWithoutSemaphore[board];
+        return;
+    }
+    // This count can still be above 0, if another thread has released a port that this thread had acquired without its
+    // semaphore.
+    gAcquisitionsWithoutSemaphore[board] = 0;
+    gTable.replaceSemaphoreHold(board, std::move(hold));
+}
+
 static RM_STATUS acquireSemaphoreOfPort(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: acquireHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
@@ -217,14 +230,7 @@ static RM_STATUS acquireSemaphoreOfPort(const Port& port)
     if (isBoardNumberReassigned(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readCrashRecoveryMarks().value_or(0);
-    if (hold->isHeld()) {
-        // releaseSemaphoreOfPort() releases the semaphore only if this count is 0. The count is too high if this thread
-        // had acquired the port without a semaphore, and another thread has released the port.
-        gAcquisitionsWithoutSemaphore[port.board] = 0;
-        gTable.replaceSemaphoreHold(port.board, std::move(hold));
-    } else {  // the process has given up the rights of root, and needs no semaphore
-        ++gAcquisitionsWithoutSemaphore[port.board];
-    }
+    storeAcquisition(port.board, std::move(hold));
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
     // Marks mean that the port is still in a temporary state, such as a test mode. recover() ends this state.
     if (const auto recover = gTable.recover.load(); marks && recover)
@@ -232,30 +238,33 @@ static RM_STATUS acquireSemaphoreOfPort(const Port& port)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS releaseSemaphoreOfPort(const Port& port)
+// Releases the semaphore if this process holds it. Otherwise returns RM_STATUS_ERROR after closeHbaSemaphore(), and
+// RM_STATUS_OK before.
+static RM_STATUS releaseSemaphoreIfHeld(const Port& port)
 {
-    trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
-    std::unique_ptr<SemaphoreHold> hold;
-    // A process that has given up the rights of root acquires ports without their semaphores. Then there is nothing to
-    // release.
-    if (gAcquisitionsWithoutSemaphore[port.board]) {
-        --gAcquisitionsWithoutSemaphore[port.board];
-    } else {
-        hold = gTable.replaceSemaphoreHold(port.board, nullptr);
-        // If this process does not hold the port, there is nothing to release. The result is then RM_STATUS_OK (see
-        // Semaphores.h). Only after closeHbaSemaphore(), this is an error.
-        const bool isSemaphoreClosed = !port.semaphore;
-        if (!hold && isSemaphoreClosed) {
-            trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d",
-                  port.handle(), port.board);
-            return RM_STATUS_ERROR;
-        }
+    const std::unique_ptr<SemaphoreHold> hold = gTable.replaceSemaphoreHold(port.board, nullptr);
+    const bool isSemaphoreClosed = !port.semaphore;
+    if (!hold && isSemaphoreClosed) {
+        trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d", port.handle(),
+              port.board);
+        return RM_STATUS_ERROR;
     }
     if (hold && !hold->release()) {
         trace(TRACE_SECURITY | TRACE_SEMAPHORE, " semaphore release failed: handle=%x, board=%d, tid=%lx",
               port.handle(), port.board, pthread_self());
         return RM_STATUS_ERROR;
     }
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS releaseSemaphoreOfPort(const Port& port)
+{
+    trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
+    const bool wasAcquiredWithoutSemaphore = gAcquisitionsWithoutSemaphore[port.board] > 0;
+    if (wasAcquiredWithoutSemaphore)
+        --gAcquisitionsWithoutSemaphore[port.board];
+    else if (const RM_STATUS status = releaseSemaphoreIfHeld(port))
+        return status;
     trace(TRACE_SEMAPHORE, " semaphore released: handle=%x, board=%d", port.handle(), port.board);
     return RM_STATUS_OK;
 }

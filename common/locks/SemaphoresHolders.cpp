@@ -25,8 +25,8 @@ using Clock = SlotLock::Clock;
 
 // The port holders' file, in which a process locks the ports that it uses (see SemaphoresHolders.h). shm_open() needs
 // the name with a slash.
-static constexpr char SHARED_MEMORY_NAME[] = "/RizHbaSem_holders";
-static constexpr const char* FILE_NAME = SHARED_MEMORY_NAME + 1;  // the name in /dev/shm, without the slash
+static constexpr char NAME_WITH_SLASH[] = "/RizHbaSem_holders";
+static constexpr const char* NAME_WITHOUT_SLASH = NAME_WITH_SLASH + 1;
 // If a process dies while it holds a port, it does not wake the threads that wait for this port. So these threads check
 // at least this often whether the port is free.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
@@ -88,14 +88,15 @@ static const int gForkGuard =
 // written to the file.
 static Descriptor openPortHoldersFile(struct stat& status)
 {
+    // The suffix is not empty if the new file first needs a temporary name (see OwnSharedMemory.h).
     const auto create = [](const std::string& suffix) {
-        return bool(Descriptor(shm_open((SHARED_MEMORY_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
+        return bool(Descriptor(shm_open((NAME_WITH_SLASH + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
     };
-    if (createSharedMemoryOwnedByRoot(FILE_NAME, create) == CreateResult::Busy) {
+    if (createSharedMemoryOwnedByRoot(NAME_WITHOUT_SLASH, create) == CreateResult::Busy) {
         errno = ETIMEDOUT;
         return Descriptor();
     }
-    Descriptor file(shm_open(SHARED_MEMORY_NAME, O_RDWR, 0));
+    Descriptor file(shm_open(NAME_WITH_SLASH, O_RDWR, 0));
     if (file && file.get() <= STDERR_FILENO)
         file.reset(fcntl(file.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (!file || fstat(file.get(), &status) != 0)
@@ -241,15 +242,15 @@ SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
         // Read this number before the attempt to lock the slot. If the slot is released after the attempt, the number
         // has changed, and FUTEX_WAIT below returns at once.
         const uint32_t releases = m_slot->releases;
-        // Try to lock the slot only if no other thread has waited longer. Threads of suspended processes do not count
-        // (see MAX_WAIT). The last try ignores the queue, so that a call without waiting time can get a free slot.
+        // Threads that have waited longer come first, except those of suspended processes (see MAX_WAIT). The last try
+        // ignores the queue, so that a call without waiting time can get a free slot.
         const bool isLastTry = now >= until;
-        if (isLastTry || !hasThreadThatBeganToWaitBetween(now - MAX_WAIT, arrival)) {
-            // This thread keeps its place in the queue while it holds the slot. The destructor releases the place and
-            // the slot.
+        const bool canTryNow = isLastTry || !hasThreadThatBeganToWaitBetween(now - MAX_WAIT, arrival);
+        if (canTryNow) {
             if (setFileLock(m_file, F_WRLCK, m_slotNumber))
-                return State::Held;
-            if (errno != EAGAIN && errno != EACCES)
+                return State::Held;  // the destructor releases the slot, and the place in the queue
+            const bool isLockedByOther = errno == EAGAIN || errno == EACCES;
+            if (!isLockedByOther)
                 return State::Failed;
         }
         if (isLastTry)

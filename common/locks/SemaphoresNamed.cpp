@@ -52,8 +52,8 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     sem_t* const existing = isSharedMemoryOwnedByRoot(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
         return existing;
-    // Try to lock the slot now, so that its flag can be cleared after the semaphore is created. Do not lock the slot
-    // later: this can need RootLock("shm"), which createSharedMemoryOwnedByRoot() locks, too.
+    // Try to lock the slot, so that its flag can be cleared after the semaphore is created. Do not do this in create():
+    // locking the slot can need RootLock("shm"), which createSharedMemoryOwnedByRoot() holds meanwhile.
     const Clock::time_point noWait = Clock::now();
     SlotLock lock(slot, noWait);
     // The suffix is not empty if the new semaphore first needs a temporary name (see OwnSharedMemory.h).
@@ -64,8 +64,8 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
         return created != SEM_FAILED && closeSemaphore(created) == 0;
     };
     const CreateResult result = createSharedMemoryOwnedByRoot(file, create);
-    // Clear the flag that an older, removed semaphore may have left in the slot. This does nothing if another process
-    // has locked the slot.
+    // Clear the flag that an older, removed semaphore may have left in the slot. If another process has locked the
+    // slot, the flag belongs to that process, and setSemaphoreTaken() does nothing.
     if (result == CreateResult::Created)
         lock.setSemaphoreTaken(false);
     const bool isUsable = result == CreateResult::Created || result == CreateResult::UseExisting;
@@ -132,18 +132,25 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
         m_lock.reset();
 }
 
+static void reduceToZero(sem_t* semaphore)
+{
+    while (sem_trywait(semaphore) == 0) {
+    }
+}
+
+// Takes the semaphore after its slot was locked. A flag in the slot says that a process has taken the semaphore. If
+// this process dies, the flag remains set.
 int SemaphoreHold::takeSemaphore(Clock::time_point until)
 {
     if (m_lock->state() == SlotLock::State::Busy)
         return ETIMEDOUT;
     if (m_lock->state() == SlotLock::State::Failed)
         return errno;  // set by the constructor of SlotLock
-    // Without an open semaphore, the lock of the slot is sufficient. Do not change the flag in the slot: a dead process
-    // may not have released the semaphore.
+    // Without an open semaphore, the lock of the slot is sufficient, unless the port holders' file is missing. Keep the
+    // flag: a dead process may not have released the semaphore.
     if (!m_semaphore)
         return m_lock->state() == SlotLock::State::NoFile ? ENOENT : 0;
-    // If the flag in the slot is already set, a process has died while it held the semaphore. This process then takes
-    // the semaphore over without waiting.
+    // If the flag is already set, take the semaphore over from the dead process, without waiting.
     if (!m_lock->isSemaphoreTaken()) {
         m_lock->setSemaphoreTaken(true);
         if (const int error = waitForSemaphore(m_semaphore.get(), until)) {
@@ -152,9 +159,8 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
         }
     }
     // The semaphore may be free although the flag was set, if the previous holder died shortly before it took the
-    // semaphore, or shortly after it posted the semaphore. So reduce the value to 0.
-    while (sem_trywait(m_semaphore.get()) == 0) {
-    }
+    // semaphore, or shortly after it posted the semaphore.
+    reduceToZero(m_semaphore.get());
     return 0;
 }
 

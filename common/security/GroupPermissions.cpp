@@ -11,7 +11,6 @@
 #include <cstring>
 #include <filesystem>
 #include <iterator>
-#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -278,22 +277,40 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
     return path.lexically_normal().string().starts_with(directory.lexically_normal().string());
 }
 
-// Gives the management groups access to all installed files that their members need.
+static void grantGroupAccessToFrontEnd(const Installation& installation)
+{
+    // The front end needs Java. Without Java, members do not need the files of the front end either.
+    std::error_code error;
+    if (!fs::is_directory(installation.path(DIREZE_JRE_DIR), error))
+        return;
+    grantGroupAccess("rX", {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
+    grantGroupAccess("rX", {installation.path(START_VOREVUZAD_GUI)});
+    grantGroupAccess("rwX", {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT, O_NOFOLLOW);
+}
+
+// Returns false if the members cannot use the library, because they have no access to the main settings file.
+static bool grantGroupAccessToSettings()
+{
+    // Without this lock, another process could replace a settings file, and give the new file the old access list.
+    const RootLock lock("settings", MAX_WAIT);
+    if (lock.isBusy())
+        return false;
+    grantGroupAccess("rw", listSettingsFiles());
+    grantGroupAccess("r", {SECRET_SETTINGS_FILE});
+    return hasAccessListEntryForAnyGroup(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
+}
+
+// Gives the management groups access to all installed files that their members need. Returns false if the members
+// cannot use the library.
 //
-// Members can rename files in the install directory. They could move a link of root to a path that gets the permission
-// "w", and then write the file behind the link. So links are not followed there (O_NOFOLLOW).
+// A member must not get access to other files of root. He can rename files in the install directory, and so move a link
+// of root to a path that gets the permission "w". So links are not followed there (O_NOFOLLOW).
 static bool grantGroupAccessToInstalledFiles(const Installation& installation)
 {
     // Members can change the files that list the remote hosts. These files are directly in the install directory.
     grantGroupAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
     grantGroupAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
-    std::error_code error;
-    // The front end needs Java. Without Java, members do not need the files of the front end either.
-    if (fs::is_directory(installation.path(DIREZE_JRE_DIR), error)) {
-        grantGroupAccess("rX", {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
-        grantGroupAccess("rX", {installation.path(START_VOREVUZAD_GUI)});
-        grantGroupAccess("rwX", {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT, O_NOFOLLOW);
-    }
+    grantGroupAccessToFrontEnd(installation);
     grantGroupAccess("rX", {installation.path(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
     const std::string& repository = installation.repository();
     const bool canMembersRenameRepository = isInDirectory(repository, installation.path(DIREZE_INSTALL_DIR));
@@ -303,15 +320,7 @@ static bool grantGroupAccessToInstalledFiles(const Installation& installation)
     grantGroupAccess("rw", {installation.path(FEATUREMGMT_FILE_DEFAULT), installation.path(LOG_FILE_PATH_DEFAULT),
                             installation.path(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
     grantGroupAccessToLockFiles(installation);
-
-    // Without this lock, another process could replace a settings file, and give the new file the old access list.
-    const RootLock lock("settings", MAX_WAIT);
-    if (lock.isBusy())
-        return false;
-    grantGroupAccess("rw", listSettingsFiles());
-    grantGroupAccess("r", {SECRET_SETTINGS_FILE});
-    // Members need at least access to the main settings file. Without it, they cannot start the library.
-    return hasAccessListEntryForAnyGroup(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
+    return grantGroupAccessToSettings();
 }
 
 static bool removeGroupAccessToInstalledFiles(const Installation& installation, const Removal& removal)
@@ -361,25 +370,28 @@ static bool updateGroupIdsInSettingsNote(const Installation& installation)
     std::string note;
     if (!readWholeFile(SETTINGS_NOTE_FILE, note))
         return false;
-    std::map<std::string, std::string> newIds;  // for each group, the id that the note will contain
-    std::vector<KeyValue> changedLines;         // refer to the texts in newIds
-    Groups oldIds;                              // all ids that the note contains now
-    char group[GROUP_NAME_SIZE];
-    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
-        const std::string oldId(findValue(note, group).value_or("")), currentId = findGroupId(group);
-        const auto entry = newIds.emplace(group, currentId.empty() ? oldId : currentId).first;
-        if (entry->second != oldId)
-            changedLines.push_back({entry->first, entry->second});
-        if (!oldId.empty())
-            oldIds.push_back(oldId);
-    }
-    const auto isStillUsed = [&](const std::string& id) {
-        return std::ranges::any_of(newIds, [&](const auto& entry) { return entry.second == id; });
+    struct ManagementGroupIds {
+        std::string groupName, oldId, newId;
     };
+    std::vector<ManagementGroupIds> groups;
+    char name[GROUP_NAME_SIZE];
+    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, name) == 0; ++level) {
+        const std::string oldId(findValue(note, name).value_or("")), currentId = findGroupId(name);
+        groups.push_back({name, oldId, currentId.empty() ? oldId : currentId});
+    }
+
+    // An old id keeps its access if it now belongs to another management group.
     Groups unusedIds;
-    std::ranges::remove_copy_if(oldIds, std::back_inserter(unusedIds), isStillUsed);
+    for (const ManagementGroupIds& group : groups)
+        if (!group.oldId.empty() && std::ranges::count(groups, group.oldId, &ManagementGroupIds::newId) == 0)
+            unusedIds.push_back(group.oldId);
     if (!unusedIds.empty() && !removeAccessOfGroupIds(unusedIds, installation))
         return false;
+
+    std::vector<KeyValue> changedLines;
+    for (const ManagementGroupIds& group : groups)
+        if (group.newId != group.oldId)
+            changedLines.push_back({group.groupName, group.newId});
     return changedLines.empty() || replaceKeyValues(SETTINGS_NOTE_FILE, ':', changedLines) == RM_STATUS_OK;
 }
 

@@ -221,8 +221,8 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
     return false;
 }
 
-// Finds the user in the member lists of the management groups. Returns the group, or 0. The log messages are part of
-// the product's output, so do not correct them.
+// Despite its name, this function returns the management group of the user, or 0. It searches the member lists of the
+// groups. The log messages are part of the product's output, so do not correct them.
 static uint32_t getGroupsUsers(const char* user)
 {
     constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host
@@ -236,11 +236,13 @@ static uint32_t getGroupsUsers(const char* user)
                   "\ngetUserGroup: ERROR: VTM group not configured/found in the domain; group name is:size=%s", name);
             continue;
         }
+        // Some directory services also accept a name in other capital letters. The account then contains the real name.
         if (!hasMember(entry, account ? account->pw_name : user))
             continue;
-        // Log if the group is a local group of this host, and not a group of the domain. Its members get the rights of
-        // the group nevertheless.
-        if (level <= GROUP_USER && entry->gr_gid < FIRST_DOMAIN_GROUP)
+        // A local group of this host is only logged. Its members get the rights of the group nevertheless.
+        const bool isLocalGroup = entry->gr_gid < FIRST_DOMAIN_GROUP;
+        const bool isAdministratorGroup = level > GROUP_USER;
+        if (isLocalGroup && !isAdministratorGroup)
             trace(TRACE_SECURITY,
                   "\ngetUserGroup: ERROR: local machine group used for domain group privileges.\nsize=%s", name);
         return level;
@@ -253,8 +255,6 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
 {
     constexpr int SHORT_LIST = 64;
 
-    // Despite their names, getUsersGroups() and getGroupsUsers() both return the management group of the user.
-    //
     // First search the list of the user's groups for a management group.
     int count = SHORT_LIST;  // getUsersGroups() changes it to the number of groups if the user has more
     uint32_t found = getUsersGroups(user, count);

@@ -38,19 +38,20 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
 RM_STATUS getUserGroup(const char* user, uint32_t* group);
 
 constexpr size_t GROUP_NAME_SIZE = 32;
-// Copies the name of a ManagementGroup to `name`. Returns 0, or 1 if there is no such group, so that a loop can list
-// all names.
+// Copies the name of the ManagementGroup `group` to `name`. Returns 0, or 1 if there is no such group. A loop can list
+// all names if it increments `group` until the result is 1.
 int getNextGroupName(uint32_t group, char* name);
 std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
 // Copies the user and the password that SM_AuthenticateUser() stored last. The texts are empty if there was no login.
 void copyStoredLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
-// Selects requests for isActiveGsCommand(). An active command changes something, and so needs a login. It is sent with
-// a GS4 header (see CtHeader.h).
+// An active command changes something, and so needs a login. It is sent with a GS4 header, which contains the login
+// (see CtHeader.h). The agent replaces this header by a GS3 header without a login, except for a few commands that need
+// the GS4 header. These values select commands for isActiveGsCommand().
 enum ActiveCommands {
-    ACTIVE_WITH_GS4_HEADER = 1,  // only the active commands that keep their GS4 header on the remote host
-    ACTIVE_ALL = 2,              // also the active commands that agents first convert to a GS3 header without a login
+    ACTIVE_WITH_GS4_HEADER = 1,  // only the active commands that need the GS4 header
+    ACTIVE_ALL = 2,              // all active commands
 };
 // Returns whether a request with this number is one of the active commands that `mode` selects.
 bool isActiveGsCommand(uint16_t command, int mode);

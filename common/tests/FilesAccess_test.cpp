@@ -139,6 +139,11 @@ struct Access {
 };
 }  // namespace
 
+static void setInstallDirectory(const std::string& path)
+{
+    strcpy(DIREZE_INSTALL_DIR, path.c_str());
+}
+
 TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 {
     // The script runs several times with other owners or permissions. Its output also shows whether $0 leads to the
@@ -181,7 +186,7 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 
     // Members of the management groups can write the install directory. So for scripts in this directory, only the
     // script itself is checked, with its access list.
-    strcpy(DIREZE_INSTALL_DIR, directory.c_str());
+    setInstallDirectory(directory);
     constexpr Access INSTALL_DIRECTORY = {ROOT, 0777};
     EXPECT_EQ(writeAndRunScript(SAFE, INSTALL_DIRECTORY), EXIT_STATUS);
     EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_GROUP, INSTALL_DIRECTORY), REFUSED);

@@ -109,6 +109,14 @@ std::vector<std::string> readProtectedSettings()
     return all;
 }
 
+// Writes the values, which are in the order of PROTECTED_SETTINGS, to the settings.
+void restoreProtectedSettings(const std::vector<std::string>& values)
+{
+    for (size_t i = 0; i < values.size(); ++i)
+        replaceKeyValue(PROTECTED_SETTINGS[i].file, PROTECTED_SETTINGS[i].key,
+                        values[i] == MISSING ? "" : values[i].c_str());
+}
+
 // The destructor checks that the directory PRIVATE is unchanged. Only root may write it, but in the tests, a member of
 // a management group tries to make root change it.
 class SettingsNote : public testing::Test {
@@ -135,7 +143,7 @@ protected:
 TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 {
     // While members of the management groups can write the settings files, root reads these settings from the settings
-    // note. Members can write neither this note nor PRIVATE and VICTIM.
+    // note. Members can write neither this note nor the directory PRIVATE with its file VICTIM.
     const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
@@ -165,9 +173,9 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_FALSE(hasAccessList(PRIVATE)) << "the groups must not get access to the directory that the member has set";
     EXPECT_EQ(readProtectedSettings(), before) << "an existing note must not be written again";
 
-    // RemoveGroupPrivileges() must find the installed files with the path in the note, because gInstallDir contains an
-    // old path. It restores the settings, and removes the note.
-    const Descriptor openedEarlier(open(MAIN_SETTINGS_FILE, O_WRONLY));
+    // This process now gets a wrong path of the install directory. So RemoveGroupPrivileges() must find the installed
+    // files with the path in the note. It restores the settings, and removes the note.
+    const Descriptor openedByMember(open(MAIN_SETTINGS_FILE, O_WRONLY));  // for the last step of this test
     snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
     initDirPaths();
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
@@ -176,7 +184,7 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 
     // A member may have opened the settings file earlier. What he writes now must have no effect. The line has no key,
     // so it would set all settings.
-    ASSERT_TRUE(writeAll(openedEarlier.get(), ":/etc/private\n"));
+    ASSERT_TRUE(writeAll(openedByMember.get(), ":/etc/private\n"));
     EXPECT_EQ(readProtectedSettings(), before);
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7") << "a setting that is not in the note must remain";
 }
@@ -194,7 +202,7 @@ TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
     for (const auto& [file, key] : PROTECTED_SETTINGS) {
         SCOPED_TRACE(key);
         const std::string old = readValue(file, key);
-        const std::string changed = "/." + old;  // if the setting is a path, it still leads to the same place
+        const std::string changed = "/." + old;  // a path still leads to the same place
         // setKeyValue() can only set a missing setting. Both functions must also change root's copy of the setting.
         const auto write = old == MISSING ? setKeyValue : replaceKeyValue;
         EXPECT_EQ(write(file, key, changed.c_str()), RM_STATUS_OK);
@@ -203,8 +211,7 @@ TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
         EXPECT_EQ(readValue(file, key), changed);
         valuesOfRoot.push_back(changed);
     }
-    // The setting OptDir stands in two rows: in OPT_DIR_ROW and in the last row. So the loop has changed it twice, and
-    // both rows now have the second value.
+    // OptDir is also the setting of the last row, so the loop has changed it twice.
     valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();
     EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 
@@ -213,10 +220,7 @@ TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 
-    // Restore the settings for the next tests.
-    for (size_t i = 0; i < before.size(); ++i)
-        replaceKeyValue(PROTECTED_SETTINGS[i].file, PROTECTED_SETTINGS[i].key,
-                        before[i] == MISSING ? "" : before[i].c_str());
+    restoreProtectedSettings(before);  // for the next tests
 }
 
 constexpr uint32_t OFF = 0, ON = 1;
@@ -307,16 +311,17 @@ TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 
 TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 {
-    // In each row, a member of the management groups changes the settings file so that root cannot restore the
-    // settings.
+    // Members of the management groups can write the settings file. So root has a copy of some settings, the settings
+    // note, and restores these settings when the members lose their access. In each row, a member changes the settings
+    // file so that root cannot restore them.
     const std::string settings = readFileContent(MAIN_SETTINGS_FILE);
     const struct {
         const char* title;
         std::string command;  // run by a member
     } rows[] = {
         {"the settings file is larger than the limit of 16 MB", "truncate -s 1G " MAIN_SETTINGS_FILE},
-        // The member writes half a million lines ":". An empty key matches all settings, so a change by root would
-        // replace each of these lines by a longer one.
+        // The file has half a million lines ":". When root changes a setting, the file grows to more than 16 MB: an
+        // empty key matches each setting, so root replaces all these lines by longer ones.
         {"the settings file exceeds the limit when root changes it", "yes : | head -c 1M > " MAIN_SETTINGS_FILE},
     };
     for (const auto& [title, command] : rows) {
@@ -327,8 +332,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         char repository[256];
         EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
 
-        // Root can neither restore the settings from the settings note nor change a setting. The note must remain, with
-        // its old values.
+        // Root can neither restore the settings nor change one. The note must remain, and root must still read the old
+        // value from the note.
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         const std::string newPath = "/tmp/" + std::string(100, 'x');
         EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", newPath.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -339,14 +344,14 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 
 TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
 {
-    // The path of the log file contains a link of root, which leads to the directory "logs" in the install directory.
+    // The log file is in the directory "logs" of the install directory, to which a link of root leads.
     const std::string formerLog = readValue(MAIN_SETTINGS_FILE, "LogFilePath");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/link-of-root/victim"), RM_STATUS_OK);
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // "logs" does not exist yet. A member of the management groups creates a link from "logs" to PRIVATE, and replaces
-    // a lock file by a link. Root must not open files through these links.
+    // A member of the management groups creates "logs" as a link to PRIVATE. He also replaces the lock file of
+    // DISC_SETTINGS_LOCK, misc/lockFile.sem, by a link. Root must not open files through these links.
     ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");
@@ -387,7 +392,7 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
     const std::string linkToDirectory = INSTALL + "link", linkToFile = INSTALL + "link2";
 
     // Root has a program, a text file and two links in the install directory. Members of the management groups may
-    // write the text file.
+    // write the text file, but not the directory PRIVATE and its file VICTIM, to which the links lead.
     fs::create_directory(INSTALL + "jre");  // contains Java; without it, members get no access to "config"
     fs::create_directory(config);
     std::ofstream(program) << "#!/bin/sh\n";
@@ -404,11 +409,12 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
     EXPECT_TRUE(canMemberWrite(lock));
     EXPECT_NE(access(lock.c_str(), X_OK), 0);
 
-    // A member writes a script, and gives it the name of a script that root runs. He moves the program and both links
-    // to places to which members get access.
+    // A member moves files and links to places where they could be dangerous.
     ASSERT_TRUE(runAsMember([&] {
+        // Root runs the script with this name.
         std::ofstream(config + "/text") << "#!/bin/sh\n";
         fs::rename(config + "/text", startScript);
+        // Members get access to everything in "config", and to the repository.
         fs::rename(program, config + "/program");
         fs::rename(linkToFile, config + "/link");
         fs::rename(repository, repository + ".old");
@@ -483,22 +489,23 @@ TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
         return true;
     });
 
-    // Root uses each of the three directories meanwhile. Writing files and changing the access are slow, so root does
-    // this only in the first rounds.
-    constexpr int ROUNDS_WITH_NEW_FILE = 300, ROUNDS_WITH_ACCESS_CHANGE = 5;
-
     // Locks are refused while the directory "misc" is a link. So their number shows how often root has found a link.
     constexpr int MIN_ROUNDS = 2000, MAX_ROUNDS = 1'000'000, SUFFICIENT_REFUSALS = 200;
     int refusedLocks = 0;
     const auto isRoundNeeded = [&](int round) {
         return round < MIN_ROUNDS || (refusedLocks < SUFFICIENT_REFUSALS && round < MAX_ROUNDS);
     };
+
+    // Root uses each of the three directories meanwhile. Writing files and changing the access are slow, so root does
+    // this only in the first rounds.
+    constexpr int ROUNDS_WITH_NEW_FILE = 300, ROUNDS_WITH_ACCESS_CHANGE = 5;
     for (int round = 0; isRoundNeeded(round); ++round) {
         if (!FileLock(CIM_HOSTS_LOCK))
             ++refusedLocks;
-        if (round < ROUNDS_WITH_NEW_FILE)
+        if (round < ROUNDS_WITH_NEW_FILE)  // through the link, this would replace VICTIM
             replaceFile((INSTALL + "repository/victim").c_str(), "firmware");
         if (round < ROUNDS_WITH_ACCESS_CHANGE) {
+            // Like AddGroupPrivileges(), but does not first check whether a management group exists.
             EXPECT_EQ(AddGroupPrivileges_Linux(), RM_STATUS_OK);
         }
     }

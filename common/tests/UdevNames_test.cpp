@@ -101,11 +101,12 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
-    // Most lines consist only of a text "device:name". The first two lines have other characters before this text. The
-    // script defines this format, and is not a part of this project.
+    // The script is not part of this project. Its lines contain a text "device:name", and can begin with a digit:
+    //   - After a '3', the text follows directly.
+    //   - After a '0', the number of blanks says which word is the text.
     const std::string lines =
-        "0  sdb:disk/by-id/b\n"  // a '0' and two blanks: the text is the second word
-        "3sdc:disk/by-id/c\n"    // after a '3', the text follows directly
+        "0  sdb:disk/by-id/b\n"  // two blanks: the text is the second word
+        "3sdc:disk/by-id/c\n"
         "sdd:disk/by-id/d\n"
         "sdd:second\n"  // a second name for the same device
         "sde:\n"        // a device with an empty name
@@ -127,6 +128,8 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
     EXPECT_EQ(find("sdf"), "sdf=disk/by-id/f");
     EXPECT_EQ(find("sdz"), "");
     EXPECT_EQ(find(""), "");
+
+    // A new file has replaced the link, and the file behind the link is unchanged.
     EXPECT_EQ(readFileContent(outputFile), lines);
     EXPECT_GT(std::filesystem::file_size("/etc/passwd"), 0u);
 
@@ -137,8 +140,7 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         RM_STATUS status;
     } rows[] = {
         {"sdh:h\n", RM_STATUS_OK},
-        // After a '0', the number of blanks says which word is used: here the first word, "0", which has no colon.
-        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},
+        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // one blank: the text is the first word, "0", which has no colon
         {"no colon\nsdj:j\n", RM_STATUS_ERROR},
         {"\nsdk:k\n", RM_STATUS_ERROR},
     };
@@ -158,19 +160,19 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 
 TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 {
-    // The parent reads the name "w" for the device "sdw". It never changes a name that it has read itself.
+    // The parent reads the name "w" for the device "sdw".
     installScript(ALL_NAMES_SCRIPT, "echo sdw:w\n");
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
 
-    // A thread of the parent reads the names again. The new script waits until the test removes the directory
-    // /tmp/held, unless this directory already exists.
+    // A thread of the parent reads the names again. The new script creates the directory /tmp/held, and waits until the
+    // test removes it. If a child runs the script meanwhile, it does not wait, because mkdir fails.
     installScript(ALL_NAMES_SCRIPT, "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
     auto statusOfParent = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
 
-    // Meanwhile, a child finds the old name from its parent. If the child runs the script itself, it finds the new
-    // name.
+    // Meanwhile, a child finds the old name from its parent. If the child runs the script itself, the new name replaces
+    // the name from the parent.
     runChecksInChild([] {
         EXPECT_EQ(find("sdw"), "sdw=w");
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
@@ -184,8 +186,8 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
     rmdir("/tmp/held");
     EXPECT_EQ(statusOfParent.get(), RM_STATUS_OK);
 
-    // Now the script prints invalid output. A child that reads it keeps the names of its parent, where "sdw" still has
-    // the name "w".
+    // The parent still has the name "w", because a process never changes a name that it has read itself. Now the script
+    // prints invalid output. A child that reads it keeps the names of its parent.
     installScript(ALL_NAMES_SCRIPT, "echo not allowed\n");
     runChecksInChild([] {
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR);
@@ -201,7 +203,7 @@ TEST_F(UdevNames, ReadsTheNameOfOneDevice)
     char name[256] = "";
     EXPECT_EQ(get_udev_name("sdb;id", name), RM_STATUS_OK);
     EXPECT_STREQ(name, "name of <sdb;id>\n");
-    EXPECT_TRUE(std::filesystem::exists(REPOSITORY + "udev_sdb;id.dev"));
+    EXPECT_TRUE(std::filesystem::exists(REPOSITORY + "udev_sdb;id.dev"));  // also contains the output
 
     // A name of 300 characters is cut to the size of the buffer.
     installScript(ONE_NAME_SCRIPT, "printf %0300d 1\n");

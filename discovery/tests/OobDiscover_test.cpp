@@ -116,8 +116,8 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     // so the discoverer must not have called DoCallBack().
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles must be reported by the owner";
 
-    // The next scheduled cycle removes the ports of both hosts, and calls the callback, which pauses discovery. This
-    // must not wait for the cycle, because the cycle waits for the callback.
+    // The next scheduled cycle removes the ports of both hosts, and calls the callback. The callback pauses discovery
+    // with ChangeDiscoveryInterval(0). This call must not wait for the cycle, which itself waits for the callback.
     discoverer->ClearListChanged();
     writeHostList("");
     owner.onCallback = [this] { discoverer->ChangeDiscoveryInterval(0); };
@@ -126,6 +126,7 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     EXPECT_EQ(countPorts(), NO_PORTS);
     EXPECT_EQ(owner.callbacks, 1);
     EXPECT_FALSE(discoverer->DiscoveryListChanged());
+    // During a pause, the thread is running, but OOB_PERIODIC is not set.
     EXPECT_EQ(discoverer->GetDiscoveryState(), OOB_THREAD_RUNNING) << "the callback has paused discovery";
 }
 
@@ -167,10 +168,11 @@ TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 
 TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
 {
-    // The first cycle finds the ports of both hosts. It was requested, and such cycles do not call the callback. During
-    // the first callback, the test counts the listed ports.
+    // The first cycle finds the ports of both hosts. The next cycle must not report this change.
     runCycle(*discoverer);
     discoverer->ClearListChanged();
+
+    // The first callback counts the listed ports.
     std::promise<PortCounts> portsInFirstCallback;
     owner.onCallback = [&] {
         const bool isFirstCallback = owner.callbacks == 0;  // the owner counts each callback at its end
@@ -180,7 +182,7 @@ TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
     owner.intermediateInterval = 5;  // seconds after which a running cycle reports changes
 
     // A link of the first host is unplugged. This must be reported while the cycle waits for the second host, which
-    // does not return the attributes of its port.
+    // does not return the attributes of its port until it is restarted.
     second.carryOutWithoutReply(opcodes::DISCOVERY_ATTRIBUTES);
     first.sendOrder("adapterctl link 0 unplugged");
     startScheduledCycle();

@@ -112,13 +112,12 @@ uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& en
     return changed;
 }
 
-// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. `canChangeProtocol` comes from
-// the front end: 0 and negative numbers mean no.
-uint32_t getChangeableChannelValues(jint canChangeProtocol, bool locksProtocolAndLink)
+// Returns which values of a channel the user can change, as bits of RM_ChannelParameter.
+uint32_t getChangeableChannelValues(bool canChangeProtocol, bool locksProtocolAndLink)
 {
     uint32_t values = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;
     if (!locksProtocolAndLink)
-        values |= CHANNEL_LINK_STATE | (canChangeProtocol > 0 ? CHANNEL_PROTOCOL : 0);
+        values |= CHANNEL_LINK_STATE | (canChangeProtocol ? CHANNEL_PROTOCOL : 0);
     return values;
 }
 
@@ -172,9 +171,10 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
-// Writes the channels that the user has changed. See getChangeableChannelValues() for the last two parameters.
+// Writes the channels that the user has changed. If `locksProtocolAndLink` is set, changes of the protocol and of the
+// link state are ignored. Changes of the protocol are also ignored if `protocolChange` is not positive.
 jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
-                                     jint canChangeProtocol, jboolean locksProtocolAndLink)
+                                     jint protocolChange, jboolean locksProtocolAndLink)
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
@@ -193,11 +193,12 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         if (entries.size() < jint(info.channelCount))
             return RM_STATUS_ERROR_INVALID_ARG;
 
-        const uint32_t changeable = getChangeableChannelValues(canChangeProtocol, locksProtocolAndLink);
+        const uint32_t changeable = getChangeableChannelValues(protocolChange > 0, locksProtocolAndLink);
         uint32_t changed = 0;
         entries.forEach([&](jobject entry) {
             const RM_CHANNEL_ENTRY entered = getters.readChannel(entry);
-            changed |= copyChangedValues(findOrAddChannel(info, entered.functionNumber), entered, changeable);
+            RM_CHANNEL_ENTRY& channel = findOrAddChannel(info, entered.functionNumber);
+            changed |= copyChangedValues(channel, entered, changeable);
         });
         return writeChangedChannels(*settings, info, changed);
     });

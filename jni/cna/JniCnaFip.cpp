@@ -113,8 +113,8 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint, jint, jint, ByteArray, ByteArray, jint)>(
             INFO_CLASS, "SetFcoeFipInfo");
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        const FipRecords records;  // only the pointers in this object are const, not the records
-        const auto& [params, entry, list] = records;
+        FipRecords records;
+        auto& [params, entry, list] = records;
         if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
             return failed;
         const RM_STATUS status = traceIfFailed(RM_CNA_FCOE_GetFCFConnectList(host, port, list), "get FCF");
@@ -127,9 +127,12 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         // `params->VLanValid`.
         constexpr jint VLAN_VALID = 1;
         const jint lastByteOfFcMap = params->FCMap[2];  // the other two bytes are always 0x0E and 0xFC
-        setInfo(info, jint(params->version), jint(list->version), lastByteOfFcMap, jint(params->VLanId), VLAN_VALID,
-                jint(entry->vlan_id), jint((entry->flags & VLAN_IS_VALID) != 0), entry->fabric_name, entry->switch_name,
-                entry->flags);
+        const jint entryVlanValid = (entry->flags & VLAN_IS_VALID) != 0;
+        setInfo(info, jint(params->version), jint(list->version), lastByteOfFcMap, jint(params->VLanId),
+                VLAN_VALID,                            // VLAN of the parameters
+                jint(entry->vlan_id), entryVlanValid,  // VLAN of the entry
+                entry->fabric_name, entry->switch_name,
+                entry->flags);  // Java passes all flags back to JniSetFip()
         return status;
     });
 }
@@ -142,7 +145,7 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end expects this code
         const FipGetters getters{java.lookUpClass(INFO_CLASS)};
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        const FipRecords records;  // only the pointers in this object are const, not the records
+        FipRecords records;
         const bool isEntryChanged = getters.isEntryChanged(info), areParamsChanged = getters.areParamsChanged(info);
         if (isEntryChanged) {
             records.list->entries[0] = getters.readEntry(info);

@@ -90,30 +90,40 @@ static auto readDhchapRemoteEntities(const PortAddress& address)
         });
 }
 
+static auto lookUpNameListSetter(Java& java)
+{
+    return java
+        .lookUpClass("HbaAuthenticateTemplate", "\nError: debug Unable to allocate (malloc) memory for authTemplate.")
+        .method<void(jint, ByteArray)>("setAuthConfigList",
+                                       "\nError: debug Unable to get method ID for auth object set config list.");
+}
+
+static jbyteArray createNameArray(Java& java, std::span<const HBA_NAME> names)
+{
+    return jbyteArray(
+        java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
+                     [&] { return java.make<ByteArray>(std::as_bytes(names)); }));
+}
+
 // Reads for which remote entities the port has a DH-CHAP entry, and passes the names of these entities to Java.
 jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jobject result)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
-        const auto setList =
-            java.lookUpClass("HbaAuthenticateTemplate",
-                             "\nError: debug Unable to allocate (malloc) memory for authTemplate.")
-                .method<void(jint, ByteArray)>(
-                    "setAuthConfigList", "\nError: debug Unable to get method ID for auth object set config list.");
-        const auto read = readDhchapRemoteEntities(java.readHostAndWwpn(hostArg, portArg));
+        const auto setNames = lookUpNameListSetter(java);
+        const auto entities = readDhchapRemoteEntities(java.readHostAndWwpn(hostArg, portArg));
         constexpr size_t MAX_NAMES = 255;  // the front end does not accept more names
-        if (read.entries.size() > MAX_NAMES) {
-            printToStdout("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
+        if (entities.entries.size() > MAX_NAMES) {
+            printToStdout("\nError: too may targets returned from RMAPI call = %d.\n", entities.list->count);
             return RM_STATUS_ERROR;
         }
 
         // After a failure, the front end expects an array with one empty name, but the count 0.
         constexpr HBA_NAME EMPTY_NAME[1] = {};
-        const std::span<const HBA_NAME> names = read.status ? EMPTY_NAME : std::span<const HBA_NAME>(read.entries);
-        const auto array = jbyteArray(
-            java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
-                         [&] { return java.make<ByteArray>(std::as_bytes(names)); }));
-        if (java.tryCallingJava([&] { setList(result, jint(read.entries.size()), array); }))
-            return read.status;
+        const std::span<const HBA_NAME> names =
+            entities.status ? EMPTY_NAME : std::span<const HBA_NAME>(entities.entries);
+        const jbyteArray array = createNameArray(java, names);
+        if (java.tryCallingJava([&] { setNames(result, jint(entities.entries.size()), array); }))
+            return entities.status;
         printToStdout("\nError: JNIRMAPI: GetAuthConfigList: Error exception on method call; status = %d.\n",
                       BRIDGE_EXCEPTION);
         return BRIDGE_EXCEPTION;
@@ -121,13 +131,13 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
 }
 
 // Reads whether the two entities of an entry have authenticated each other. If `ignoresLocalEntity` is set, the native
-// method reads the state of an entry without a local entity.
+// does not use the local entity of the Java entry, and sends zeros instead.
 jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                    jboolean ignoresLocalEntity, jobject entries, jint index)
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        type.throwIfFrontEndLacksConstructor();
+        type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);
@@ -139,10 +149,11 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
         const RM_STATUS status = RM_GetAuthenticationState(host, port, &state);
         if (status != RM_STATUS_OK)
             state.state = DHCHAP_INACTIVE;
+        const jint localFlag = bool(state.flags & DHCHAP_STATE_LOCAL);
+        const jint remoteFlag = bool(state.flags & DHCHAP_STATE_REMOTE);
         // Java receives `details` and `values` unchanged. The driver defines their meaning.
         setState(entry, jint(state.state), jint(state.failureReason), jint(state.details[0]), jint(state.details[1]),
-                 jint(state.details[2]), jint(bool(state.flags & DHCHAP_STATE_LOCAL)),
-                 jint(bool(state.flags & DHCHAP_STATE_REMOTE)), state.values[0], state.values[1]);
+                 jint(state.details[2]), localFlag, remoteFlag, state.values[0], state.values[1]);
         return status;
     });
 }

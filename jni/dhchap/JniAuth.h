@@ -48,10 +48,10 @@ struct EnteredSecret {
     jint length;  // of the secret, in bytes; in binary form, each byte has two characters
     jbyteArray characters;
 
-    bool hasBytes() const { return type == DHCHAP_SECRET_TEXT || type == DHCHAP_SECRET_BINARY; }
+    bool isTextOrBinary() const { return type == DHCHAP_SECRET_TEXT || type == DHCHAP_SECRET_BINARY; }
     bool hasValidLength() const { return length >= 0 && size_t(length) <= sizeof _RM_DHCHAP_SECRET::value; }
-    // Returns the characters, or an empty text if hasBytes() is false. Call this function only if hasValidLength() is
-    // true.
+    // Returns the characters, or an empty text if isTextOrBinary() is false. Call this function only if
+    // hasValidLength() is true.
     JavaText text(Java& java) const;
 };
 

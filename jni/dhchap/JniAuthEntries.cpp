@@ -119,7 +119,8 @@ static auto readDhchapConfigEntries(const PortAddress& address, jint selector, c
     });
 }
 
-// Reads a list of DH-CHAP entries. readDhchapConfigEntries() explains `selector` and `driverFlag`.
+// Reads a list of DH-CHAP entries. `selector` selects all entries, those of a port, or one pair of entities (see
+// RM_DhchapSelector). The driver defines the meaning of `driverFlag`.
 jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jbyteArray local, jbyteArray remote, jobject entriesArg,
                                              jboolean driverFlag, jint selector)
@@ -150,8 +151,8 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         }
         setStatus(statusEntry, read.status);
         entries.insert(0, statusEntry);
-        // A count of 0 always means that the adapter has no matching entries, whatever the status is. If the entries
-        // could not be read, the count is still the capacity of the list.
+        // If the entries could not be read, the count is still the capacity of the list. So 0 always means that the
+        // adapter has no matching entries.
         const bool hasNoSuchEntries = read.list->count == 0;
         return hasNoSuchEntries ? DHCHAP_STATUS_NOT_CONFIGURED : jint(read.status);
     });
@@ -268,7 +269,7 @@ static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_
 {
     // A length or type that no password can have is refused at once. All other refusals are delayed, because they must
     // take as long as the refusal of a wrong password.
-    const bool isValidType = password.hasBytes() || password.type == DHCHAP_SECRET_NONE;
+    const bool isValidType = password.isTextOrBinary() || password.type == DHCHAP_SECRET_NONE;
     if (!password.hasValidLength() || !isValidType)
         throw JavaFailure{refusalCode};
     const bool isRefused = set_password_data(slot, password.type, password.length, password.text(java)) != 0;

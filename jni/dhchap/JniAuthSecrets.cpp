@@ -16,7 +16,7 @@ static constexpr size_t MAX_SECRET_LENGTH = sizeof _RM_DHCHAP_SECRET::value, DIG
 // DHCHAP_SECRET_NONE, and for unknown types, the result is empty.
 JavaText EnteredSecret::text(Java& java) const
 {
-    if (!hasBytes())
+    if (!isTextOrBinary())
         return JavaText(0);
     return java.readText(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_PER_BYTE) : length);
 }
@@ -174,6 +174,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const jobject entry = getEntryOrThrow(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
+        // If the user has entered no local secret, read the remote secret.
         const jint localType = localGetters.type(entry);
         const bool isLocal = localType != DHCHAP_SECRET_NONE;
         const SecretGetters& get = isLocal ? localGetters : remoteGetters;
@@ -181,8 +182,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const EnteredSecret secret = {enteredType, get.length(entry), get.characters(entry)};
         // A length or type that no secret can have is refused at once. All other refusals are delayed, because they
         // must take as long as the refusal of a wrong password.
-        const bool isValidType = secret.hasBytes();
-        if (!secret.hasValidLength() || !isValidType)
+        if (!secret.hasValidLength() || !secret.isTextOrBinary())
             return BAD_SECRET;
 
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
@@ -232,16 +232,14 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         if (side != LOCAL_SIDE && side != REMOTE_SIDE)
             return RM_STATUS_ERROR;
 
-        // An impossible length is refused at once, and also a new password without characters. The current password can
-        // have no characters, because the entity may have no password yet.
+        // If several arguments are invalid, the order of these steps decides which code the front end receives. So the
+        // order must not change. The new password needs characters, but the entity may have no current password yet.
         const EnteredSecret currentSecret = {currentType, currentLength, currentBytes};
         const EnteredSecret newSecret = {newType, newLength, newBytes};
         if (!currentSecret.hasValidLength() || !newSecret.hasValidLength())
             return BAD_SECRET;
-        // If several arguments are invalid, the order of these steps decides which code the front end receives. So the
-        // order must not change.
         const JavaText currentText = currentSecret.text(java);
-        if (!newSecret.hasBytes())
+        if (!newSecret.isTextOrBinary())
             return BAD_SECRET;
         const JavaText newText = newSecret.text(java);
 
@@ -253,7 +251,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         const bool isRefused = set_password_data(currentSlot, currentType, currentLength, currentText) != 0 ||
                                set_password_data(newSlot, newType, newLength, newText) != 0;
         if (isRefused)
-            return delayRefusal(BAD_SECRET);
+            return delayRefusal(BAD_SECRET);  // as slow as the refusal of a wrong password
         return RM_SetAuthenticationPassWord(host, port, &password);
     });
 }

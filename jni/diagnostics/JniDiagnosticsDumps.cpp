@@ -134,18 +134,17 @@ static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint 
 // followed by a line end.
 static std::string downloadDumpFilesAndListFailures(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
 {
-    std::string failed;
+    std::string failedNames;
     for (const std::string& name : names) {
         if (RM_GetDumpFile(host, port, name.c_str()) != RM_STATUS_OK) {
             jniTrace(" Error transferring file :%s  ", name.c_str());
-            failed += name + "\n";
+            failedNames += name + "\n";
         }
     }
-    return failed;
+    return failedNames;
 }
 
-// Returns the Java method StringBuffer.append(). The native ends with an error if a class or method below is missing,
-// because such a front end is not supported.
+// Returns the Java method StringBuffer.append(). Refuses unsupported front ends, which lack a class or method below.
 static auto lookUpAppendAndCheckFrontEndVersion(Java& java)
 {
     const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
@@ -161,25 +160,25 @@ static auto lookUpAppendAndCheckFrontEndVersion(Java& java)
     return append;
 }
 
-// Downloads dump files from the host of the port. `failures` receives the names of the files that could not be
-// downloaded.
+// Downloads dump files from the host of the port. `failedNamesBuffer` is a StringBuffer, which receives the names of
+// the files that could not be downloaded.
 jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg, jint count,
-                                   jobject failures)
+                                   jobject failedNamesBuffer)
 {
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
             const auto append = lookUpAppendAndCheckFrontEndVersion(java);
             const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-            if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
+            if (count <= 0)  // without files, the native succeeds even if the two objects are null
                 return RM_STATUS_OK;
             const std::vector<std::string> names = readFileNames(java, listArg, count);
-            java.throwIfNull(failures);
+            java.throwIfNull(failedNamesBuffer);
 
-            const std::string failed = downloadDumpFilesAndListFailures(host, port, names);
-            if (failed.empty())
+            const std::string failedNames = downloadDumpFilesAndListFailures(host, port, names);
+            if (failedNames.empty())
                 return RM_STATUS_OK;
-            if (!java.tryCallingJava([&] { append(failures, failed); }))
+            if (!java.tryCallingJava([&] { append(failedNamesBuffer, failedNames); }))
                 printToStdout(" exception in environment , string buffer append method");
             return NOT_ALL_DOWNLOADED;
         });

@@ -127,8 +127,7 @@ static void waitForPendingTestStarts(Clock::time_point end)
 void allowNewTestsOnRemoteHosts()
 {
     const std::lock_guard lock(getTestsOnRemoteHosts().lock);
-    getTestsOnRemoteHosts().isUnloading =
-        false;  // while this flag was set, scheduleCancelOnUnloadIfRemote() cancelled each new test
+    getTestsOnRemoteHosts().isUnloading = false;
 }
 
 // Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.
@@ -148,8 +147,21 @@ static void cancelTestsAndWaitUntil(std::vector<StartedTest> tests, Clock::time_
     waitForCancelledLinkTests(runningLinkTests, end);
 }
 
-// Cancels the tests of each host in a separate thread, because a host that does not reply can delay a request for
-// minutes. After 10 seconds, the remaining threads continue in the background.
+using TestsByHost = std::map<HBA_NAME, std::vector<StartedTest>>;
+
+// Returns the tests that are running. From now on, scheduleCancelOnUnloadIfRemote() cancels each new test.
+static TestsByHost startUnloadingAndListTests()
+{
+    TestsByHost testsByHost;
+    const std::lock_guard lock(getTestsOnRemoteHosts().lock);
+    for (const StartedTest& test : getTestsOnRemoteHosts().tests)
+        testsByHost[test.host].push_back(test);
+    getTestsOnRemoteHosts().isUnloading = true;
+    return testsByHost;
+}
+
+// Called when this library is unloaded. Cancels the tests of each host in a separate thread, because a host that does
+// not reply can delay a request for minutes. After 10 seconds, the remaining threads continue in the background.
 void cancelTestsOnRemoteHosts()
 {
     struct Progress {
@@ -157,14 +169,7 @@ void cancelTestsOnRemoteHosts()
         std::condition_variable hostFinished;
         int pendingHosts = 0;
     };
-    std::map<HBA_NAME, std::vector<StartedTest>> testsByHost;
-    {
-        const std::lock_guard lock(getTestsOnRemoteHosts().lock);
-        for (const StartedTest& test : getTestsOnRemoteHosts().tests)
-            testsByHost[test.host].push_back(test);
-        getTestsOnRemoteHosts().isUnloading =
-            true;  // from now on, scheduleCancelOnUnloadIfRemote() cancels each new test
-    }
+    const TestsByHost testsByHost = startUnloadingAndListTests();
     const auto end = Clock::now() + MAX_WAIT;
     const auto progress = std::make_shared<Progress>();
     const auto runThread = [=](const std::vector<StartedTest>& tests) {
@@ -180,8 +185,8 @@ void cancelTestsOnRemoteHosts()
             std::thread(runThread, tests).detach();
             ++progress->pendingHosts;
         } catch (const std::system_error&) {
-            // The system cannot create more threads. So the tests of this host are not cancelled now, but when the
-            // library is unloaded the next time. getTestsOnRemoteHosts() still contains them.
+            // The system cannot create more threads, so the tests of this host continue. They are still in the list. If
+            // the library is loaded again, its next unload cancels them.
         }
     }
     progress->hostFinished.wait_until(lock, end, [&] { return progress->pendingHosts == 0; });

@@ -136,6 +136,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("DPortTest"), phaseType = java.lookUpClass("DPortPhase");
         const auto getHandle = type.method<jint()>("getTestHandle");
+        // The arguments are: status, outcome, frame size, buffers, latency, and length of the link.
         const auto update = type.method<void(jint, jint, jint, jint, jint, jint)>("update");
         const auto setPhases = type.method<void(ArrayOf<Object<"DPortPhase">>)>("setTestPhases");
         const PhaseConstructor newPhase = phaseType.constructor<jint, jint, jint, jint, jint>();
@@ -146,6 +147,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus() invoking RM_DiagGetResultsDPort()\n");
         _RM_DIAG_RESULTS_DPORT record{};
         const RM_STATUS status = RM_DiagGetResultsDPort(host, port, handle, &record);
+        // A finished test need not be cancelled when this library is unloaded.
         eraseRemoteTestIfFinished({.host = host, .port = port, .handle = handle, .isLinkTest = true}, status);
         if (!hasResults(status)) {
             update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);

@@ -116,9 +116,12 @@ jint listDriverParams(Java& java, ParamScope scope, jobject hostArg, jobject por
     list.fill(params.entries, [&](const RM_DriverParam& param) {
         const std::string name = convertFieldToString(param.name);
         const jobject object = newParam();
+        // When a global parameter takes effect can also depend on the versions of the driver and of the agent.
+        const jint activation =
+            isGlobal ? getWhenGlobalParamTakesEffect(name, param, host, port) : jint{param.activation};
+        const bool isHexadecimal = containsNameIgnoringCase(name, hexParamTable);
         setParam(object, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
-                 isGlobal ? getWhenGlobalParamTakesEffect(name, param, host, port) : param.activation,
-                 jint{param.flags}, jint{isBooleanParam(name, param)}, containsNameIgnoringCase(name, hexParamTable),
+                 activation, jint{param.flags}, jint{isBooleanParam(name, param)}, isHexadecimal,
                  convertFieldToString(param.help));
         return object;
     });

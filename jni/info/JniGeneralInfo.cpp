@@ -16,7 +16,7 @@
 static JavaClass lookUpFeatureClass(Java& java)
 {
     const JavaClass type = java.lookUpClass("HbaFeature");
-    type.throwIfFrontEndLacksConstructor();
+    type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
     return type;
 }
 

@@ -244,7 +244,7 @@ struct AttributeView {
 jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobject portArg, jobject holder)
 {
     const JavaClass type = java.lookUpClass(view.type);
-    type.throwIfFrontEndLacksConstructor();
+    type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
     const AttributeSetter set(type, view.setter, view.rows);
     const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
     AttributeBlock block(view.blockSize);

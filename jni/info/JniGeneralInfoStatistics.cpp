@@ -61,8 +61,8 @@ constexpr AttributeRow STATISTICS[] = {
     number64(CnaStat1064),
 };
 
-// Reads the counters of a port in target mode, in which the driver offers disks to other hosts. For other drivers, the
-// function returns RM_STATUS_OK and does not change `statistics`.
+// Reads the counters of a port in target mode, in which the driver offers disks to other hosts. This driver is called
+// COMSTAR. For other drivers, the function returns RM_STATUS_OK and does not change `statistics`.
 static RM_STATUS readTargetModeCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats& statistics)
 {
     uint32_t driver = 0;
@@ -94,8 +94,8 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
         const auto kilobytes = [&](RM_ComstarTotal total) { return Long(targetStatistics.totals[total] / 1024); };
         const auto counter = [&](RM_ComstarCounter index) { return Long(jlong{targetStatistics.counters[index]}); };
         const uint64_t writes = addUp(targetStatistics.writeIOs), reads = addUp(targetStatistics.readIOs);
-        // Java receives the attributes of the block. These 15 values are inserted after the first 29 attributes (see
-        // STATISTICS).
+        // The Java method expects these 15 values in the middle of its arguments, after the first 29 attributes of the
+        // block (see STATISTICS).
         setStatistics(holder, block.values(),
                       {Long(writes), Long(reads), kilobytes(COMSTAR_BYTES_WRITTEN), kilobytes(COMSTAR_BYTES_READ),
                        Long(writes + reads + targetStatistics.totals[COMSTAR_OTHER_IOS]), counter(BufferFullCount),

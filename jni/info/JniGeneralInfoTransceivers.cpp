@@ -72,15 +72,15 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
         if (trunk.portCount == 0)
             return RM_STATUS_ERROR;
 
-        // Each link of the port has a transceiver. The links of the adapter are divided equally among its ports.
+        // Each link has a transceiver. The links of the adapter are divided equally among its ports. The record calls a
+        // link a lane. It has space for all links of the adapter, although the port has fewer.
         const uint32_t linksOfPort = trunk.linkCount / trunk.portCount;
-        const uint32_t maxLinks = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
-        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(linksOfPort, maxLinks)};  // this record calls a link a lane
-        // `size` is the number of bytes that `data` can receive.
-        uint32_t size = uint32_t(sizeof data.laneCount + maxLinks * sizeof(RM_SFF_DATA));
+        const uint32_t capacity = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
+        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(linksOfPort, capacity)};
+        uint32_t size = uint32_t(sizeof data.laneCount + capacity * sizeof(RM_SFF_DATA));
         if (const RM_STATUS failed = RM_GetTrunkedSffData(host, port, &trunk, &data, &size))
             return failed;
-        list.fill(std::span(data.lanes, std::min(data.laneCount, maxLinks)),
+        list.fill(std::span(data.lanes, std::min(data.laneCount, capacity)),
                   [&](const RM_SFF_DATA& transceiver) { return transceivers.create(transceiver); });
         return RM_STATUS_OK;
     });

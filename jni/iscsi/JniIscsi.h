@@ -16,8 +16,8 @@ PortAddress readHostAndMac(Java& java, jobject hostWwn, jobject portMac);
 // Returns the message that some natives print if a Java method does not exist. Keep the misspelled names of natives in
 // these messages, because somebody may search for them.
 std::string formatMissingMemberMessage(const char* native, const char* member);
-// These functions check that the Java class has the getter that readHostAndMac() calls. If the getter is missing, they
-// print a message, and the native ends with an error.
+// These functions look up the getters that readHostAndMac() needs. If a getter is missing, they print a message with
+// the name of the native, which then ends with an error.
 void throwIfFrontEndLacksWwnGetter(Java& java, const char* native);
 void throwIfFrontEndLacksMacGetter(Java& java, const char* native);
 

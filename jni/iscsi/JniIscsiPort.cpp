@@ -76,15 +76,16 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
 
 // ---- Statistics
 
+// The messages about missing methods of the Java classes Wwn and Mac contain this misspelled name. It must not change,
+// because somebody may search for the messages.
+static constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetPortStatistics";
+
 jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     using SetStatistics = void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint,
                                jint, jint, jint, jint, jint, jint, jint, String, String, String, String, String);
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
-        // The messages about missing methods of the Java classes Wwn and Mac contain this misspelled name. It must not
-        // change, because somebody may search for the messages.
-        constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetPortStatistics";
         throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
         throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
         const auto setStatistics = type.method<SetStatistics>(

@@ -48,6 +48,12 @@ private:
     const JavaClass m_type;
 };
 
+// Misspelled names of three natives, for messages about missing methods of the Java classes Wwn and Mac. They must not
+// change, because somebody may search for the messages.
+constexpr char MISSPELLED_GET[] = "JniIscsiIscsiGetInitiatorProperties";
+constexpr char MISSPELLED_SET[] = "JniIscsiIscsiSetInitiatorProperties";
+constexpr char MISSPELLED_GET_OPTIONS[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
+
 }  // namespace
 
 jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
@@ -58,11 +64,8 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
     return runNative(env, [&](Java& java) -> jint {
         constexpr char SETTER[] = "SetIscsiInitiatorProperties";
         const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
-        // The messages about missing methods of the Java classes Wwn and Mac contain this misspelled name. It must not
-        // change, because somebody may search for the messages.
-        constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetInitiatorProperties";
-        throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
-        throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
+        throwIfFrontEndLacksWwnGetter(java, MISSPELLED_GET);
+        throwIfFrontEndLacksMacGetter(java, MISSPELLED_GET);
         const auto setInitiator = type.method<SetInitiator>(
             SETTER, formatMissingMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
@@ -81,22 +84,21 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
     });
 }
 
+// Copies the properties from the Java object `from` to a record, and passes the record to the management API.
 jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
     return runNative(env, [&](Java& java) {
         const InitiatorGetters getters(java.lookUpClass("IscsiInitiatorProperties"));
-        // The messages about missing methods of the Java classes Wwn and Mac contain this misspelled name. It must not
-        // change, because somebody may search for the messages.
-        constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiSetInitiatorProperties";
-        throwIfFrontEndLacksWwnGetter(java, MISSPELLED_NAME);
-        throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
+        // readHostAndMac() below needs these two getters.
+        throwIfFrontEndLacksWwnGetter(java, MISSPELLED_SET);
+        throwIfFrontEndLacksMacGetter(java, MISSPELLED_SET);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         // Look up all getters before the first one is called. Each reader copies the result of its getter to a field.
         const InitiatorGetters::FieldReader readers[] = {
             getters.createTextReader("getInitiatorScsiName", initiator.InitiatoriScsiName),
             getters.createTextReader("getInitiatorAlias", initiator.InitiatorAlias),
             getters.createTextReader("getDefaultScsiName", initiator.DefaultiScsiName),
-            // The message about this getter contains a misspelled name, which must not change either.
+            // The message about this getter contains a misspelled name, which must not change.
             getters.createNumberReader("getAuthenticationMethod", initiator.auth.AuthMethod, "getAuthinticationMethod"),
             getters.createTextReader("getTargetChapName", initiator.auth.TargetCHAPName),
             getters.createTextReader("getInitiatorChapName", initiator.auth.InitCHAPName),
@@ -126,11 +128,8 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
         constexpr char NATIVE[] = "JniIscsiGetInitiatorDefaultLoginOptions";
         constexpr char SETTER[] = "SetIscsiInitiatorDefaultLoginOptions";
         const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
-        // The message about a missing method of the Java class Mac contains this misspelled name. It must not change,
-        // because somebody may search for the message.
-        constexpr char MISSPELLED_NAME[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
         throwIfFrontEndLacksWwnGetter(java, NATIVE);
-        throwIfFrontEndLacksMacGetter(java, MISSPELLED_NAME);
+        throwIfFrontEndLacksMacGetter(java, MISSPELLED_GET_OPTIONS);
         const auto setOptions = type.method<SetOptions>(SETTER, formatMissingMemberMessage(NATIVE, SETTER).c_str());
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;

@@ -37,7 +37,7 @@ jint Java_RmApiJni_JniGetIscsiLunAttributes(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("IscsiLunInfo");
-        type.throwIfFrontEndLacksConstructor();
+        type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const auto setTexts = type.method<void(String, String, String, String, String, String)>("SetIscsiLunInfo");
         const auto getNumber = type.method<jint()>("getLunNumber");
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);

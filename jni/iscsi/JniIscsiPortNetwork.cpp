@@ -175,6 +175,7 @@ static constexpr AddressRow<uint8_t (_RM_ROUTE_TABLE_ENTRY::*)[16]> ROUTE_ADDRES
 
 jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
+    constexpr jint NO_PORT = 0;
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RoutingInfo");
         const auto newRoute = type.constructor<>();
@@ -188,11 +189,12 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
             return RM_Ini_GetRouteTable(host, port, buffer);
         });
         list.fill(routes.entries, [&](const _RM_ROUTE_TABLE_ENTRY& route) {
+            // A new RoutingInfo already contains three address objects. Fill them, and then pass them to the setter of
+            // the whole route, which also expects them.
             const jobject info = newRoute();
             jobject addresses[std::size(ROUTE_ADDRESSES)];
             for (size_t i = 0; i < std::size(ROUTE_ADDRESSES); ++i) {
                 addresses[i] = getters[i](info);
-                constexpr jint NO_PORT = 0;
                 setAddress(addresses[i], getAddressBytes(route.*ROUTE_ADDRESSES[i].field, route.isIpv6), NO_PORT,
                            route.isIpv6);
             }

@@ -158,14 +158,14 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        // Java receives `reserved` as the largest number of entries. Remote hosts do not change this field, so Java
-        // receives 4, or 0 if the list was read again. The reason is not known.
-        constexpr uint32_t RESERVED_IN_FIRST_CALL = 4, RESERVED_IN_SECOND_CALL = 0;
-        bool isRepeated = false;
+        // As the largest number of entries, Java receives 4, or 0 if the first buffer was too small, and fetchList()
+        // has repeated the call. The reason is not known. Remote hosts return the field `reserved` unchanged.
+        constexpr uint32_t MAX_ENTRIES_IN_FIRST_CALL = 4, MAX_ENTRIES_IN_SECOND_CALL = 0;
+        bool isSecondCall = false;
         const auto servers =
             fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* buffer) {
-                buffer->reserved = isRepeated ? RESERVED_IN_SECOND_CALL : RESERVED_IN_FIRST_CALL;
-                isRepeated = true;
+                buffer->reserved = isSecondCall ? MAX_ENTRIES_IN_SECOND_CALL : MAX_ENTRIES_IN_FIRST_CALL;
+                isSecondCall = true;
                 return RM_iSCSI_GetiSNSServers(host, port, buffer);
             });
         if (servers.status != RM_STATUS_OK)
@@ -177,7 +177,8 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
             printToStdout("\nJniIscsi: error calling RMAPI RM_iSCSI_GetiSnsState function.");
             state = 0;
         }
-        list.fill(servers.list->reserved, servers.entries, state);
+        const uint32_t maxEntries = servers.list->reserved;
+        list.fill(maxEntries, servers.entries, state);
         return status;
     });
 }

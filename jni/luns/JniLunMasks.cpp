@@ -58,7 +58,7 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
 {
     jniTrace(LUN_LIST_TRACE);
     const JavaClass type = java.lookUpClass(LUN_CLASS);
-    type.throwIfFrontEndLacksMethod<jint()>("getScsiOSLun");
+    type.throwIfFrontEndLacksMethod<jint()>("getScsiOSLun");  // refuses unsupported front ends
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const FcpLunReader readFcpLun(type);
     const JavaList list = java.wrapList(listArg);

@@ -42,8 +42,9 @@ std::vector<FcpLun> TargetPath::readLuns() const
     constexpr FetchOptions OPTIONS = {.firstCapacity = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
                                       .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
                                       .maxEntries = INT32_MAX};
-    // If the list does not fit into the buffer, the reply begins with the required size, and the call is repeated.
-    // After any other failure, the buffer contains zeros, as for an empty list.
+    // If the list does not fit into the buffer, the first call can fail, but the buffer begins with the required size.
+    // So the call is repeated with a larger buffer. After any other failure, the buffer contains zeros. They look like
+    // an empty list, which fits, and so the status of the failure is returned.
     bool isSecondCall = false;
     const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
         const RM_STATUS status = sendScsiCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));

@@ -2,22 +2,26 @@
 #include "common/Bytes.h"
 #include "jni/maintenance/JniFwMaintBootParams.h"
 
+// Refuses unsupported front ends, which lack this method. The natives do not call the method, because BootParamsFiller
+// stores each setting separately.
+static void throwIfFrontEndLacksEfiSetter(const JavaClass& type)
+{
+    using SetAll = void(jboolean, jboolean, jint, jint, jint, jint, jint, jint, jint, jint, jboolean, jboolean);
+    type.throwIfFrontEndLacksMethod<SetAll>("setBootParamsEfiV2");
+}
+
 // Reads the EFI boot settings, including the NVMe devices from which the port can boot.
 jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params, jint kind)
 {
-    using SetAll = void(jboolean, jboolean, jint, jint, jint, jint, jint, jint, jint, jint, jboolean, jboolean);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
         const JavaClass type = java.lookUpClass("BootParams");
-        // A front end without this method is not supported. The native does not call the method, because
-        // BootParamsFiller stores each setting separately.
-        type.throwIfFrontEndLacksMethod<SetAll>("setBootParamsEfiV2");
+        throwIfFrontEndLacksEfiSetter(type);
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getNvmeDevices = type.method<ArrayList()>("getNvmeBootDevices");
         const auto setNvmeDevice =
             java.method<void(Wwn, Wwn, jint, String)>("NvmeBootDeviceParams", "setNVMeBootDeviceParams");
 
-        // This native only reads EFI settings. `kind` only determines how many boot devices Java expects.
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         RM_BOOT_PARAMS_EFI_V2 settings{};
         if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &settings))
@@ -29,7 +33,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
         filler.fillBootKindSpecificSettings(record);
 
-        // Fill the boot devices that the port reaches with SCSI commands.
+        // First fill the boot devices that the port reaches with SCSI commands. `kind` only determines how many of
+        // these devices Java expects. The number of NVMe devices is always the same.
         filler.fillBootDevices(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             filler.copyBootDeviceToJava(device, settings.Efi.BootDevices[index]);
         });

@@ -73,7 +73,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jboolean, jint);
     return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
-        java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();
+        java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readWwnsOfPort(java.readHostAndWwpn(hostArg, portArg), which);
         // If Java has passed an unknown kind, readWwnsOfPort() has not read any names.
@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
                                 jobject wwnnArg, jobject info, jint changeKind, jboolean isNewThread)
 {
     return runNative(env, {.registersThread = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
-        java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();
+        java.lookUpClass("WWNMgmtInfo").throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);

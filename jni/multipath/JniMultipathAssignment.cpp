@@ -165,17 +165,17 @@ void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIden
 
 // ---- A new route
 
-// Creates a route from the paths. The path with the index `first` becomes the primary path. The route has the same name
-// as this path.
-static RM_STATUS createMultipathRoute(const RendlowDriver& driver, Paths paths, size_t first)
+// Creates a route from the paths, but at most from MPL_MAX_PATHS. The path with the index `primary` becomes the primary
+// path. The route has the same name as this path.
+static RM_STATUS createMultipathRoute(const RendlowDriver& driver, Paths paths, size_t primary)
 {
     constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;  // the multipath driver defines their meaning
     constexpr uint32_t CONTROL_SIZE = offsetof(mplRouteControl, primary) + sizeof(mplPrimaryPath);
-    // If the path already is the first one, its flags stay as the driver has reported them.
-    if (first != 0) {
-        std::swap(paths[0], paths[first]);
+    // The primary path must be the first one. If it already is, its flags stay as the driver has reported them.
+    if (primary != 0) {
+        std::swap(paths[0], paths[primary]);
         paths[0].pathFlags |= MPL_PATH_PRIMARY;
-        paths[first].pathFlags &= ~MPL_PATH_PRIMARY;
+        paths[primary].pathFlags &= ~MPL_PATH_PRIMARY;
     }
     paths.resize(std::min<size_t>(paths.size(), MPL_MAX_PATHS));
     const mplRouteControl control = {.controlType = MPL_CONTROL_ONE_PATH,
@@ -189,17 +189,16 @@ static RM_STATUS createMultipathRoute(const RendlowDriver& driver, Paths paths, 
     return failed;
 }
 
-// Creates a route to the selected device from all its exported paths, but at most MPL_MAX_PATHS. The path that Java
-// passes becomes the primary path.
+static constexpr FailureAction ON_COUNT_FAILURE = {
+    USE_CALL_STATUS, "\nCreateRoute: Error: Unable to get count of exported paths; status = %x.\n"};
+static constexpr FailureAction ON_LIST_FAILURE = {
+    .noMemoryMessage = "\nCreateRoute: ZOZIRO_mplGetPathList: malloc error on exclusion path list; # paths = %d.\n"};
+
+// Creates a route to the selected device from its exported paths. The path that Java passes becomes the primary path.
 jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint bindingsToCheck, jbyteArray pathArg,
                                     jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
-        constexpr FailureAction ON_COUNT_FAILURE = {
-            USE_CALL_STATUS, "\nCreateRoute: Error: Unable to get count of exported paths; status = %x.\n"};
-        constexpr FailureAction ON_LIST_FAILURE = {
-            .noMemoryMessage =
-                "\nCreateRoute: ZOZIRO_mplGetPathList: malloc error on exclusion path list; # paths = %d.\n"};
         const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
@@ -213,8 +212,8 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             driver.readPathsToDevice(driver.selectedDevice(), RendlowDriver::EXPORTED, count, ON_LIST_FAILURE);
         mpFilterPathList(paths);  // removes invalid paths
         // Java can also pass only the beginning of a path's text.
-        const mplPathEntry* first = findPathByPrefix(paths, text);
-        if (!first) {
+        const mplPathEntry* primary = findPathByPrefix(paths, text);
+        if (!primary) {
             printToStdout("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
@@ -222,12 +221,12 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         // remote host then no longer uses them, and they are free.
         const PathMove delaysProcessEnd;  // the process must not end while the paths are free
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.selectedDevice(), paths))) {
-            exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
+            exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, primary);
             return RM_STATUS_ERROR;
         }
-        const RM_STATUS status = createMultipathRoute(driver, paths, size_t(first - paths.data()));
+        const RM_STATUS status = createMultipathRoute(driver, paths, size_t(primary - paths.data()));
         if (status != RM_STATUS_OK)
-            exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, first);
+            exportPathsToHostAfterFailedMove(driver, driver.selectedDevice(), paths, primary);
         return status;
     });
 }

@@ -28,7 +28,7 @@ static mplPathStatus readPathStatus(const RendlowDriver& driver, const mplPathEn
 }
 
 // Reads the status of a path. The path must belong to the route of the device that an earlier native has selected.
-jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/, jbyteArray pathArg,
                                       jint pathLength, jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
@@ -75,7 +75,7 @@ static void changeStateOrResetCounter(mplPathStatus& status, jint item, bool isE
 
 // Selects a device, and changes the status of one of its paths. `item` says what changes: the state of the path, or one
 // of its counters (see changeStateOrResetCounter()).
-jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray deviceArg,
+jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/, jbyteArray deviceArg,
                                       jint deviceLength, jbyteArray pathArg, jint pathLength, jint item, jboolean value)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
@@ -83,9 +83,11 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const std::string pathText = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_NAME_LENGTH);
 
-        const Routes routes = driver.readMultipathRoutesOrThrow(
-            RETURN_ERROR, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
-        // `deviceText` can also be the text of a path. Then the device that was selected before remains selected.
+        // If the routes cannot be counted, the native prints nothing.
+        constexpr FailureAction ON_LIST_FAILURE = {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"};
+        const Routes routes = driver.readMultipathRoutesOrThrow(RETURN_ERROR, ON_LIST_FAILURE);
+        // `deviceText` can also be the text of a path. Then the device that an earlier native has selected remains
+        // selected.
         driver.selectDeviceByText(deviceText);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
@@ -115,7 +117,7 @@ static std::optional<mplPathInfo> readPathInfo(const RendlowDriver& driver, cons
 }
 
 // Reads information about a path. The path must belong to the route of the device that the front end has selected.
-jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/, jbyteArray pathArg,
                                     jint pathLength, jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
@@ -146,21 +148,21 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
 // ---- Moves
 
 // Removes a path from its route, and exports it. The operating system then uses the path directly.
-jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
-                                            jint pathLength)
+jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/,
+                                            jbyteArray pathArg, jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const RendlowDriver driver(java.readWwnFromBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
-        // The path can belong to any route of the host, and not only to the route of the selected device.
+        // The path can belong to any route of the host.
         for (const mplRouteEntry& route : driver.readMultipathRoutesOrThrow()) {
             Paths paths = driver.readPathsOfRoute(route).paths;
             mpFilterPathList(paths);  // removes invalid paths
             if (const mplPathEntry* path = findPath(paths, text)) {
                 const PathList list(route.routeId, {*path});
-                // Between the two steps, the remote host cannot use the path. So the process must not end before both
-                // steps have finished. If a step fails, try to export the path again.
+                // Between the two steps, the path is free, and the remote host cannot use it. So the process must not
+                // end before both steps have finished. If a step fails, export the path if it is free now.
                 const PathMove delaysProcessEnd;  // until the native returns
                 RM_STATUS status = driver.call(RM_mplRemovePathListFromRoute, list);
                 if (status == RM_STATUS_OK)
@@ -184,7 +186,7 @@ static jint exportOrImportPath(const RendlowDriver& driver, decltype(RM_mplExpor
 }
 
 // Exports a free path, which nobody uses. Afterwards the operating system uses the path directly.
-jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/, jbyteArray pathArg,
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) {
@@ -196,7 +198,7 @@ jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
 
 // Imports an exported path, which the operating system uses directly. Afterwards nobody uses the path, and it can
 // become part of a route.
-jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/, jbyteArray pathArg,
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {

@@ -3,7 +3,7 @@
 #include "jni/multipath/JniMultipath.h"
 
 // Deletes a route, and exports its paths. The operating system then uses the paths directly.
-jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
+jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/, jbyteArray nameArg,
                                     jint nameLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
@@ -138,19 +138,21 @@ static void changeRouteControlType(mplRouteControl& control, const RendlowDriver
     control.controlType = uint32_t(type);
 }
 
-// Changes one setting in the control record of a route: the control type, or an option of the multipath driver. Only a
-// change of the control type uses `slot` (see changeRouteControlType()).
-jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
+static constexpr FailureAction ON_COUNT_FAILURE = {.message = "\nError: Unable to get count of routes; status = %x.\n"};
+static constexpr FailureAction ON_LIST_FAILURE = {
+    .message = "\nError: back from RM_mplGetRouteList; status = %d.\n",
+    .noMemoryMessage = "\nError: failed malloc during RM_mplGetRouteList."};
+static constexpr FailureAction ON_NO_ROUTES = {.message = "\nERROR: No routes configured on the specified platform."};
+static constexpr FailureAction ON_CONTROL_FAILURE = {.message =
+                                                         "\nError: back from RM_mplGetPathControl; status = %d.\n"};
+
+// Changes one setting in the control record of a route. `setting` is 1 for the control type, or the number of an option
+// (see changeMultipathRouteOption()). Only a change of the control type uses `slot` (see changeRouteControlType()).
+jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/, jbyteArray nameArg,
                                       jint nameLength, jint setting, jint value, jint slot)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint CONTROL_TYPE = 1;
-        constexpr FailureAction ON_COUNT_FAILURE = {.message =
-                                                        "\nError: Unable to get count of routes; status = %x.\n"};
-        constexpr FailureAction ON_LIST_FAILURE = {
-            .message = "\nError: back from RM_mplGetRouteList; status = %d.\n",
-            .noMemoryMessage = "\nError: failed malloc during RM_mplGetRouteList."};
-        constexpr FailureAction ON_NO_ROUTES = {.message = "\nERROR: No routes configured on the specified platform."};
         const RendlowDriver driver(java.readWwnFromBytes(port));
         if (nameLength > MAX_NAME_LENGTH)  // readTextArgument() then ends the native
             printToStdout("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
@@ -160,8 +162,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
         if (!route)
             return RM_STATUS_ERROR;
-        mplRouteControl control = readRouteControlSettings(
-            driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
+        mplRouteControl control = readRouteControlSettings(driver, *route, ON_CONTROL_FAILURE);
         if (setting == CONTROL_TYPE)
             changeRouteControlType(control, driver, *route, value, slot);
         else
@@ -170,8 +171,8 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
     });
 }
 
-jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
-                                            jint nameLength, jbyteArray pathArg, jint pathLength)
+jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray /*host*/,
+                                            jbyteArray nameArg, jint nameLength, jbyteArray pathArg, jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint HAS_NO_PRIMARY_PATH = 6;

@@ -203,10 +203,11 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
         const HBA_NAME target = java.readWwnFromBytes(targetArg);
         RendlowDriver driver(java.readHostAndWwpn(host, port));  // also selects the host
         if (onlySelectHost)
-            return RM_STATUS_ERROR;
+            return RM_STATUS_ERROR;  // because no device was selected
 
-        const int32_t platform = driver.readPlatformType(
-            {RM_STATUS_ERROR_NOT_SUPPORTED, "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
+        const int32_t platform =
+            driver.readPlatformType({.code = RM_STATUS_ERROR_NOT_SUPPORTED,
+                                     .message = "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
         const std::string path = formatPathForPlatform(driver, platform, target, targetNumber, lun);
         mplIdentifier device;
         const auto findDevice = [&](PathSource source) { return GetValidationId(driver, path, &device, source) == 0; };

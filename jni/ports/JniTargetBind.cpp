@@ -117,18 +117,24 @@ struct BindingState {
 };
 }  // namespace
 
+// Creates a Java text. If the VM cannot create it, the front end expects BRIDGE_EXCEPTION.
+static jstring createDeviceName(Java& java, const RM_NodeInfoEntry& entry)
+{
+    return jstring(java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return java.make<String>(entry.OSDeviceName); }));
+}
+
 // Reads targets or bindings with `readEntries`, and adds a Java object for each to a list, unless `getState` returns
 // nothing.
 static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobject listArg,
                              Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* buffer)> readEntries,
                              std::optional<BindingState> (*getState)(const RM_NodeInfoEntry&))
 {
-    using SetTarget = void(Wwn, Wwn, jint, jint, jint, jint, jlong, String, jint, jboolean, jboolean, jboolean,
-                           jboolean, jboolean, jint);
     constexpr FetchOptions FETCH_OPTIONS = {
         .firstCapacity = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
     const JavaList list = java.wrapList(listArg);
     const auto newTarget = java.lookUpClass("TargetMapping").constructor<>();
+    using SetTarget = void(Wwn, Wwn, jint, jint, jint, jint, jlong, String, jint, jboolean, jboolean, jboolean,
+                           jboolean, jboolean, jint);
     const auto setTarget = java.method<SetTarget>("TargetMapping", "SetTargetMapping");
 
     const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
@@ -137,17 +143,14 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
     list.fill(found.entries, [&](const RM_NodeInfoEntry& entry) -> jobject {
         const std::optional<BindingState> state = getState(entry);
         if (!state)
-            return nullptr;
+            return nullptr;  // adds nothing to the list
         // Java receives the lowest five bits of the state as separate values. RM_NodeState explains some of them. The
         // meaning of the others is not known.
         const auto bit = [&](int number) { return (state->flags >> number & 1) != 0; };
         const jobject target = newTarget();
-        // The front end expects BRIDGE_EXCEPTION if the VM cannot create this text.
-        const jobject device =
-            java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return java.make<String>(entry.OSDeviceName); });
+        const jstring device = createDeviceName(java, entry);
         setTarget(target, entry.wwnn, entry.wwpn, entry.pathID, entry.targetID, entry.lun, entry.d_id, entry.FcpLun,
-                  jstring(device), state->bindType, bit(0), bit(1), bit(2), bit(3), bit(4),
-                  jint(uint8_t(entry.nodeState)));
+                  device, state->bindType, bit(0), bit(1), bit(2), bit(3), bit(4), jint(uint8_t(entry.nodeState)));
         return target;
     });
     return found.status;
@@ -261,7 +264,7 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto isNodeExist = type.method<jboolean()>("isNodeExist");
-        type.throwIfFrontEndLacksMethod<void(jint)>("setStatus");
+        type.throwIfFrontEndLacksMethod<void(jint)>("setStatus");  // refuses unsupported front ends
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
         // Only lets Java refuse the change: if isNodeExist() throws an exception, the native ends before it changes the

@@ -4,6 +4,7 @@
 #include "RmVirtualPorts.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportFetch.h"
+#include "jni/support/JniSupportMembers.h"
 
 // ---- The checklist. It has a flag for each of the eight conditions that must be met before a virtual
 // port can be created.
@@ -77,6 +78,18 @@ jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 // ---- Creating and deleting
 
+namespace {
+
+struct CreateInfoMethods {
+    const JavaClass type;
+    const Method<jboolean()> getAutoCreate = lookUp(type, "getAutoCreate");
+    const Method<Wwn()> getWwpn = lookUp(type, "getVportWwpn"), getWwnn = lookUp(type, "getVportWwnn");
+    const Method<String()> getName = lookUp(type, "getVportName");
+    const Method<SetNamesAndChecklist> setResult = lookUp(type, "setVportCreateInfo");
+};
+
+}  // namespace
+
 // Deletes a virtual port that could not log in to the fabric. Keeps this port if the fabric is ready, because the login
 // may succeed later.
 static void removeVirtualPortUnlessFabricIsReady(const PortAddress& address, const RM_VPORT_ATTRIBUTES& failed)
@@ -92,18 +105,13 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         // If this class does not exist, the front end expects BRIDGE_NO_METHOD from this native.
         const JavaClass type =
             java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("VportCreateInfo"); });
-        const auto getAutoCreate = type.method<jboolean()>("getAutoCreate");
-        const auto getWwpn = type.method<Wwn()>("getVportWwpn");
-        const auto getWwnn = type.method<Wwn()>("getVportWwnn");
-        const auto getName = type.method<String()>("getVportName");
-        const auto setResult = type.method<SetNamesAndChecklist>("setVportCreateInfo");
-        // A front end without this method is not supported. The natives do not call the method.
-        type.throwIfFrontEndLacksMethod<SetChecklist<>>("setVportReadyStatusInfo");
+        const CreateInfoMethods methods{type};
+        type.throwIfFrontEndLacksMethod<SetChecklist<>>("setVportReadyStatusInfo");  // refuses unsupported front ends
 
         const PortAddress address = java.readHostAndWwpn(hostArg, portArg);
-        const bool hasGeneratedNames = getAutoCreate(info);
-        const jobject wwpn = getWwpn(info), wwnn = getWwnn(info);
-        const JavaText name = getName(info).truncate(RM_VPORT_NAME_SIZE - 1);
+        const bool hasGeneratedNames = methods.getAutoCreate(info);
+        const jobject wwpn = methods.getWwpn(info), wwnn = methods.getWwnn(info);
+        const JavaText name = methods.getName(info).truncate(RM_VPORT_NAME_SIZE - 1);
         java.throwIfNull(wwpn);  // this object receives the WWPN if the driver generates the names
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION,
                                    .wwpn = hasGeneratedNames ? HBA_NAME{} : java.readWwn(wwpn),
@@ -122,7 +130,8 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
             java.setWwn(wwpn, record.wwpn);
         // Java always receives the checklist. After a failure, it shows which condition is not met.
         const auto isMet = convertReadinessToFlags(record.readiness);
-        setResult(info, wwpn, wwnn, isMet[0], isMet[1], isMet[2], isMet[3], isMet[4], isMet[5], isMet[6], isMet[7]);
+        methods.setResult(info, wwpn, wwnn, isMet[0], isMet[1], isMet[2], isMet[3], isMet[4], isMet[5], isMet[6],
+                          isMet[7]);
         return status;
     });
 }

@@ -76,7 +76,7 @@ static void readCredentials(Java& java, jobject from, CIMCredentials& credential
     const JavaClass type = java.lookUpClass("CIMHostCredentials");
     const auto getHostName = type.method<StringOrNull()>("getHostName");
     const auto getAddress = type.method<StringOrNull()>("getIpAddressStr");
-    type.throwIfFrontEndLacksMethod<jint()>("getProtocol");
+    type.throwIfFrontEndLacksMethod<jint()>("getProtocol");  // refuses unsupported front ends
     const auto getPort = type.method<jint()>("getPort");
     const auto getUserName = type.method<StringOrNull()>("getUserName");
     const auto getPassword = type.method<StringOrNull()>("getPassWord");

@@ -34,8 +34,8 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
     });
 }
 
-// Reads all settings from the Java object, and then changes them. A failed change does not prevent the others. The
-// result only says whether the credentials and the start at boot could be stored.
+// Reads all settings from the Java object. If a value cannot be read, nothing changes. Then changes all settings, even
+// if one of these changes fails. The result only says whether the credentials and the start at boot could be stored.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -62,11 +62,11 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_ChangeOOBDiscoveryInterval(uint32_t(outOfBand));
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         setServiceEnabled("varezuderozuv.service", atBoot);
-        const bool isStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
-        const RM_STATUS failed = credentialsObject ? writeCimCredentials(credentials) : RM_STATUS_OK;
-        java.traceNativeName();
-        if (failed)
-            return jint(failed);
-        return isStored ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
+        const bool isAutostartStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
+        const RM_STATUS credentialsStatus = credentialsObject ? writeCimCredentials(credentials) : RM_STATUS_OK;
+        java.traceNativeName();  // after the traces of all steps
+        if (credentialsStatus != RM_STATUS_OK)
+            return jint(credentialsStatus);
+        return isAutostartStored ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
     });
 }

@@ -120,7 +120,7 @@ jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.throwIfFrontEndLacksConstructor();
+        type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const auto setOptions =
             type.method<void(jboolean, jboolean, jboolean, jboolean, jboolean, jint, jint, jint, jint, jdouble)>(
                 "SetRMOptions");
@@ -141,7 +141,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.throwIfFrontEndLacksConstructor();
+        type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const OptionGetters<jboolean> switches(type, SWITCHES);
         const OptionGetters<jint> window(type, WINDOW);
         const OptionGetters<jdouble> splitter(type, SPLITTER);

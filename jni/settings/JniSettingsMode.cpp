@@ -165,7 +165,7 @@ RM_STATUS checkManagementHostAddress(const char* address)
 RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSettings)
 {
     const JavaClass type = java.lookUpClass("ManagementMode");
-    type.throwIfFrontEndLacksConstructor();
+    type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
     const auto getMode = type.method<jint()>("getMode");
     const auto getPort = type.method<jint()>("getTcpPortNumber");
     const auto isReadOnly = type.method<jboolean()>("isReadOnly");
@@ -202,7 +202,8 @@ bool writeSettingsOfManagementMode(const ModeSettings& settings, const std::stri
            DAEMONS_ENABLED.write(settings.hasDaemons);
 }
 
-// Stores the settings. Stops at the first setting that cannot be stored.
+// Stores the settings, and the port only if it differs from `currentPort`. Stops at the first setting that cannot be
+// stored.
 bool writeManagementSettings(const ManagementSettings& newSettings, jint currentPort)
 {
     if (!MODIFIABLE.write(newSettings.isModifiable) || !READ_ONLY.write(newSettings.isReadOnly) ||
@@ -278,12 +279,14 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     if (!isKnownMode(after.mode))
         after.mode = before.mode;
 
+    // In the mode SECURED, the members of the management groups can write the settings files.
     const bool groupsNeedAccess = after.mode == SECURED;
     const bool isAccessChanging = groupsNeedAccess != (before.mode == SECURED);
     if (const RM_STATUS failed = checkIfGroupAccessCanBeUpdated(groupsNeedAccess, isAccessChanging))
         return failed;
     if (!writeManagementSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
+    // For other users than root, checkIfGroupAccessCanBeUpdated() has checked that the access need not change.
     const RM_STATUS accessStatus =
         isRoot() ? updateGroupAccessToSettings(groupsNeedAccess, isAccessChanging) : RM_STATUS_OK;
     // Restart the services even after a failure. The new settings are already stored, so a second attempt would find no
@@ -302,7 +305,7 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
     // BRIDGE_NO_OBJECT in this case.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("ManagementMode");
-        type.throwIfFrontEndLacksConstructor();  // checks the version of the front end
+        type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
         java.throwIfNull(holder);
         const ManagementSettings shown = readSettingsForFrontEnd();

@@ -29,6 +29,8 @@ static Value getValueOrDefault(const std::optional<Value>& value, std::type_iden
     return value.value_or(defaultValue);
 }
 
+// Returns the value of an attribute as an argument of the Java method. If a required attribute is missing, the native
+// ends.
 static JavaValue convertAttributeToJavaArgument(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {
@@ -37,28 +39,26 @@ static JavaValue convertAttributeToJavaArgument(const AttributeRow& row, const A
     const auto read64 = [&](jlong defaultValue) {
         return getValueOrDefault(values.findNumber64(row.tag), uint64_t(defaultValue), row.isRequired);
     };
-    // The meaning of row.number depends on the kind of the row.
-    const jlong numberIfMissing = row.number, bit = row.number, length = row.number;
     switch (row.kind) {
         case AttributeRow::TEXT:
             return Argument<String>(getValueOrDefault(values.findText(row.tag), row.text, row.isRequired));
         case AttributeRow::NUMBER:
-            return Argument<jint>(read32(numberIfMissing));
+            return Argument<jint>(read32(row.number));  // `number` is the default
         case AttributeRow::NUMBER64:
-            return Argument<jlong>(read64(numberIfMissing));
+            return Argument<jlong>(read64(row.number));
         case AttributeRow::LOW_BYTE:
             return Argument<jbyte>(uint8_t(read32(0)));
         case AttributeRow::FLAG:
             return Argument<jboolean>(read32(0) != 0);
         case AttributeRow::BIT:
-            return Argument<jboolean>(bool(read32(0) >> bit & 1));
+            return Argument<jboolean>(bool(read32(0) >> row.number & 1));  // `number` is the number of the bit
         case AttributeRow::BIT64:
-            return Argument<jboolean>(bool(read64(0) >> bit & 1));
+            return Argument<jboolean>(bool(read64(0) >> row.number & 1));
         case AttributeRow::WWN:
             return Argument<Wwn>(getValueOrDefault(values.findWwn(row.tag), {}, row.isRequired));
-        default:
+        default:  // only BYTES, because other kinds of rows have no attribute; `number` is the length
             return Argument<ByteArray>(
-                getValueOrDefault(values.findBytes(row.tag, size_t(length)), nullByteArray, row.isRequired));
+                getValueOrDefault(values.findBytes(row.tag, size_t(row.number)), nullByteArray, row.isRequired));
     }
 }
 

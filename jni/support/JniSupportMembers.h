@@ -4,7 +4,7 @@
 //     struct PortGetters {
 //         const JavaClass type;
 //         const Method<jint()> getSpeed = lookUp(type, "getSpeed"), getState = lookUp(type, "getState");
-//         const Constructor<Wwn> create = lookUp(type);
+//         const Constructor<Wwn> create = lookUpJavaConstructor(type);
 //     };
 //     const PortGetters getters{java.lookUpClass("PortInfo")};
 #pragma once

@@ -55,6 +55,8 @@ static void appendAttributeLevel(AttributeWriter& block)
 
 // ---- iSCSI and NIC functions
 
+// Keep the order of the attributes, because it is a part of the block's format. Tags in capitals are defined at the top
+// of this file.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     const bool isNic = kind == PortKind::Nic;
@@ -165,33 +167,35 @@ static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
     block.addNumber32(ResetNeededState, needsResetForFirmware ? RESET_FOR_FIRMWARE : stateForOtherChanges);
 }
 
+// The firmware of the two processors of an SLI-4 adapter, "SP" and "ULP".
+using Sli4Firmware = AddlHbaAttributesSLI4;
+static constexpr RecordField<Sli4Firmware> PROCESSOR_FIRMWARE[] = {
+    {SpFwVersion, appendMemberAsAttribute<&Sli4Firmware::spRevisionText>, &Sli4Firmware::hasRevisions},
+    {SpFwName, appendMemberAsAttribute<&Sli4Firmware::spName>, &Sli4Firmware::hasRevisions},
+    {UlpFwVersion, appendMemberAsAttribute<&Sli4Firmware::ulpRevisionText>, &Sli4Firmware::hasRevisions},
+    {UlpFwName, appendMemberAsAttribute<&Sli4Firmware::ulpName>, &Sli4Firmware::hasRevisions},
+};
+static constexpr RecordField<Sli4Firmware> ADDRESS_AND_VERSIONS[] = {
+    {IeeeAddress, appendMemberAsAttribute<&Sli4Firmware::ieeeAddress>},
+    {FirmwareVersion, appendMemberAsAttribute<&Sli4Firmware::activeFwVersion>, &Sli4Firmware::hasFirmwareVersions},
+    {OperationalName, appendMemberAsAttribute<&Sli4Firmware::activeFwVersion>, &Sli4Firmware::hasFirmwareVersions},
+    {FirmwareVersionOnFlash, appendMemberAsAttribute<&Sli4Firmware::flashFwVersion>,
+     &Sli4Firmware::hasFirmwareVersions},
+};
+
 static void appendSli4FirmwareVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
 {
-    // Each row consists of a tag and a value. If the value can be missing, a flag says whether it was read.
-    using Firmware = AddlHbaAttributesSLI4;
-    static constexpr RecordField<Firmware> PROCESSORS[] = {
-        {SpFwVersion, appendMemberAsAttribute<&Firmware::spRevisionText>, &Firmware::hasRevisions},
-        {SpFwName, appendMemberAsAttribute<&Firmware::spName>, &Firmware::hasRevisions},
-        {UlpFwVersion, appendMemberAsAttribute<&Firmware::ulpRevisionText>, &Firmware::hasRevisions},
-        {UlpFwName, appendMemberAsAttribute<&Firmware::ulpName>, &Firmware::hasRevisions},
-    };
-    static constexpr RecordField<Firmware> VERSIONS[] = {
-        {IeeeAddress, appendMemberAsAttribute<&Firmware::ieeeAddress>},
-        {FirmwareVersion, appendMemberAsAttribute<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
-        {OperationalName, appendMemberAsAttribute<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
-        {FirmwareVersionOnFlash, appendMemberAsAttribute<&Firmware::flashFwVersion>, &Firmware::hasFirmwareVersions},
-    };
     constexpr uint32_t ENABLED = 1;
     constexpr void* UNUSED = nullptr;
     const bool isFc = isSli4FcType(type);
-    Firmware firmware;
+    Sli4Firmware firmware;
     // The handle is already closed, but getAddlHbaAttributesSLI4() only writes it to the trace.
     if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, UNUSED, int(type)) != RM_STATUS_OK)
         return;
 
-    appendRecordFields(block, firmware, PROCESSORS);
+    appendRecordFields(block, firmware, PROCESSOR_FIRMWARE);
     if (isFc) {
-        appendRecordFields(block, firmware, VERSIONS);
+        appendRecordFields(block, firmware, ADDRESS_AND_VERSIONS);
         appendBootVersionsAndState(block, port, fc);
     } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
         appendBootState(block, port, fc);

@@ -176,18 +176,14 @@ RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* cou
 
 // ---- Only the state of the port
 
-// Although the name says "CNA", also supports Fibre Channel ports.
+// Although the name says "CNA", also supports Fibre Channel ports. The HBA API reports their state. The state of FCoE,
+// iSCSI and NIC functions is in the data of converged adapters.
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size)
 {
-    static constexpr struct {
-        uint16_t tag;
-        const char* name;
-    } STATES[] = {{PortState, "port state"}, {PhysicalPortState, "physical port state"}};
     // Also refresh the data of a converged adapter. Ignore the status, because `kind` is set even after a failure.
     PortKind kind;
     readPortKindAndRefreshAttributes(port, CNA_GROUP_LINK, kind);
-    // An FCoE function gets its state from the data of converged adapters. For such a function, readPortAttributes()
-    // only checks whether the port can be used.
+    // For an FCoE function, readPortAttributes() only checks whether the port can be used.
     Port attributes{};
     HBA_HANDLE handle = 0;
     if (!isNicOrIscsi(kind))
@@ -207,6 +203,10 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
     const uint8_t* name = port.wwn;
     trace(TRACE_DETAIL, "\nRizCNAGetPortState : ObjectPort = %02X-%02X-%02X-%02X-%02X-%02X\n", name[0], name[1],
           name[2], name[3], name[4], name[5]);
+    static constexpr struct {
+        uint16_t tag;
+        const char* name;
+    } STATES[] = {{PortState, "port state"}, {PhysicalPortState, "physical port state"}};
     RM_STATUS readStatus = RM_STATUS_OK;
     for (const auto& state : STATES) {
         uint32_t value = 0;

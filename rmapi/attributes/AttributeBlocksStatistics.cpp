@@ -96,11 +96,12 @@ static void appendCounters(AttributeWriter& block, const Record& record, Version
     }
 }
 
-// Reads the counters of the HBA API. `handle` receives the handle of the port in the HBA API. `caller` and `separator`
-// appear only in the trace (see HbaApiPort).
-static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
+// Reads the counters of the HBA API. `handle` receives the handle of the port in the HBA API. `caller` and `version`
+// determine only the text of the trace.
+static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, Version version, HBA_HANDLE& handle,
                                   PortCounters& counters)
 {
+    const char* separator = version == VERSION_1 ? " " : "";  // "releaseHbaSemaphore (3)" or "releaseHbaSemaphore(3)"
     HbaApiPort api(port, caller, separator);
     if (const RM_STATUS failed = api.status())
         return failed;
@@ -170,11 +171,11 @@ static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port
     }
 }
 
+// Builds version 1 of the block with the statistics. AttributeBlocks.h explains the parameters.
 RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
                               int extended)
 {
-    uint32_t hasStatistics = 0;
-    if (_IntGetHBAFeature(*port, FEATURE_STATISTICS, &hasStatistics) == RM_STATUS_OK && hasStatistics == 0)
+    if (lacksFeature(*port, FEATURE_STATISTICS))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     PortKind kind;
     if (const RM_STATUS failed = readPortKindAndRefreshAttributes(*port, CNA_GROUP_ALL, kind))
@@ -185,8 +186,7 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     if (!isNicOrIscsi(kind)) {
         PortCounters counters{};
         HBA_HANDLE handle = 0;
-        constexpr char BLANK[] = " ";  // before the number in the trace "releaseHbaSemaphore (3)"
-        if (const RM_STATUS failed = readPortCounters(*port, __func__, BLANK, handle, counters))
+        if (const RM_STATUS failed = readPortCounters(*port, __func__, VERSION_1, handle, counters))
             return failed;
         // If the port has converged counters, leave out ErrorFrames.
         appendCounters(block, counters, VERSION_1, PORT_COUNTERS,
@@ -208,8 +208,7 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
 {
     PortCounters counters{};
     HBA_HANDLE handle = 0;
-    constexpr char NO_BLANK[] = "";  // before the number in the trace "releaseHbaSemaphore(3)"
-    if (const RM_STATUS failed = readPortCounters(*port, __func__, NO_BLANK, handle, counters))
+    if (const RM_STATUS failed = readPortCounters(*port, __func__, VERSION_2, handle, counters))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendCounters(block, counters, VERSION_2, PORT_COUNTERS);

@@ -87,8 +87,8 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
     appendHostName(block, HOST_NAME);
     appendRecordFields(block, fc.adapter, ADAPTER);
 
-    // If the firmware versions cannot be read, the block ends here, but is still valid. The handle is already closed,
-    // and appears only in traces.
+    // If the firmware versions cannot be read, the block ends here, but is still valid. It also ends here if the buffer
+    // of the caller is full: then ok() returns false.
     Firmware firmware;
     if (!block.ok() || getAddlHbaAttributes(port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return block.finalStatus();
@@ -99,7 +99,7 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
     const int board = RizGetBoardNumber(port);
     if (board < 0)
         return block.finalStatus(RM_STATUS_ERROR_INVALID_HANDLE);
-    if (block.ok())
+    if (block.ok())  // do not send a command for a full block
         appendVpdModelAndProgramTypes(block, board);
     block.addNumber32(FAMILY_CODE, AdapterFamily(board));
     uint32_t diagVersion = 0;

@@ -118,16 +118,17 @@ RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
     int board = 0;
     if (const RM_STATUS failed = checkNotNullAndFindFcoeBoard(port, params, board))
         return failed;
-    KdlFipParams read{.version = VERSION};
-    printKDLParams("Before KDL GetFIPParam", KDL_OK, &read);
-    const int status = callAndLogDuration(board, "KDL_FCoEGetParams", [&] { return KDL_FCoEGetParams(board, &read); });
-    printKDLParams("After KDL GetFIPParam", status, &read);
+    KdlFipParams driverParams{.version = VERSION};
+    printKDLParams("Before KDL GetFIPParam", KDL_OK, &driverParams);
+    const int status =
+        callAndLogDuration(board, "KDL_FCoEGetParams", [&] { return KDL_FCoEGetParams(board, &driverParams); });
+    printKDLParams("After KDL GetFIPParam", status, &driverParams);
     if (status != KDL_OK)
         return convertDriverStatus(status);
-    params->version = read.version;
-    std::ranges::copy(read.fcMap, params->FCMap);
-    params->VLanValid = read.vlanValid;
-    params->VLanId = read.vlan;
+    params->version = driverParams.version;
+    std::ranges::copy(driverParams.fcMap, params->FCMap);
+    params->VLanValid = driverParams.vlanValid;
+    params->VLanId = driverParams.vlan;
     return RM_STATUS_OK;
 }
 
@@ -161,29 +162,29 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     int board = 0;
     if (const RM_STATUS failed = checkNotNullAndFindFcoeBoard(port, list, board))
         return failed;
-    KdlFcfConnectList read{.version = VERSION, .count = ENTRY_COUNT};
-    printKDLConnectListParams("Before KDL GetFCFConnectList", KDL_OK, &read);
-    const int status =
-        callAndLogDuration(board, "KDL_FCoEGetFCFConnectList", [&] { return KDL_FCoEGetFCFConnectList(board, &read); });
-    printKDLConnectListParams("After KDL GetFCFConnectList", status, &read);
+    KdlFcfConnectList driverList{.version = VERSION, .count = ENTRY_COUNT};
+    printKDLConnectListParams("Before KDL GetFCFConnectList", KDL_OK, &driverList);
+    const int status = callAndLogDuration(board, "KDL_FCoEGetFCFConnectList",
+                                          [&] { return KDL_FCoEGetFCFConnectList(board, &driverList); });
+    printKDLConnectListParams("After KDL GetFCFConnectList", status, &driverList);
     if (status != KDL_OK)
         return convertDriverStatus(status);
 
-    // An empty list allows every fabric and switch, so its first entry contains wildcards. FCF_CONNECT_SWITCH_NAME
-    // keeps the value from the driver library.
-    if (read.count == 0) {
-        read.fabric = read.switchName = WILDCARD_NAME;
-        read.flags &= ~FCF_CONNECT_FABRIC_NAME;
-        read.vlan = 0;
+    // An empty list allows every fabric and switch. Callers read the first entry even then, so it receives wildcards.
+    // For compatibility, the flag FCF_CONNECT_SWITCH_NAME is not cleared.
+    if (driverList.count == 0) {
+        driverList.fabric = driverList.switchName = WILDCARD_NAME;
+        driverList.flags &= ~FCF_CONNECT_FABRIC_NAME;
+        driverList.vlan = 0;
     }
-    list->version = read.version;
-    list->numberOfEntries = std::min(read.count, ENTRY_COUNT);
-    list->maxNumOfEntries = read.capacity;
+    list->version = driverList.version;
+    list->numberOfEntries = std::min(driverList.count, ENTRY_COUNT);
+    list->maxNumOfEntries = driverList.capacity;
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
-    entry.flags = read.flags;
-    entry.vlan_id = read.vlan;
-    entry.fabric_name = replaceZeroNameByWildcard(read.fabric);
-    entry.switch_name = replaceZeroNameByWildcard(read.switchName);
+    entry.flags = driverList.flags;
+    entry.vlan_id = driverList.vlan;
+    entry.fabric_name = replaceZeroNameByWildcard(driverList.fabric);
+    entry.switch_name = replaceZeroNameByWildcard(driverList.switchName);
     return RM_STATUS_OK;
 }
 
@@ -259,24 +260,24 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
 
     // The list of the driver library has a count of 16 bits.
     const auto capacity = uint16_t(std::min<uint32_t>(list->count, UINT16_MAX));
-    const std::unique_ptr<KdlFcfList, FreeMemory> read(
+    const std::unique_ptr<KdlFcfList, FreeMemory> driverList(
         static_cast<KdlFcfList*>(calloc(1, sizeof(KdlFcfList) + capacity * sizeof(KdlFcf))));
-    if (!read)
+    if (!driverList)
         return RM_STATUS_ERROR_MEMORY;
-    read->version = VERSION;
-    read->count = capacity;
-    logForwarders("Before GetKDL FCF List", KDL_OK, *read, capacity);
+    driverList->version = VERSION;
+    driverList->count = capacity;
+    logForwarders("Before GetKDL FCF List", KDL_OK, *driverList, capacity);
     const int status =
-        callAndLogDuration(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
-    logForwarders("After Get KDL FCF List", status, *read, capacity);
+        callAndLogDuration(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, driverList.get()); });
+    logForwarders("After Get KDL FCF List", status, *driverList, capacity);
     if (status != KDL_OK) {
-        list->count = read->count;  // if the list was too small, this is the capacity that is needed
+        list->count = driverList->count;  // if the list was too small, this is the capacity that is needed
         return RM_STATUS_ERROR_LIBKDL;
     }
 
-    list->count = std::min(read->count, capacity);
-    list->ActiveFCFs = read->active;
+    list->count = std::min(driverList->count, capacity);
+    list->ActiveFCFs = driverList->active;
     for (uint32_t i = 0; i < list->count; ++i)
-        fillForwarderEntry(list->entries[i], read->entries[i]);
+        fillForwarderEntry(list->entries[i], driverList->entries[i]);
     return RM_STATUS_OK;
 }

@@ -40,7 +40,7 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 
     std::lock_guard lock(m_lock);
     if (test->GetDiagResults().DiagTest == RM_DIAG_TEST_FTR)
-        test->SetFTRToken(m_nextToken++);  // identifies the trace route in the messages of the fabric
+        test->SetFTRToken(m_nextTraceRouteToken++);  // identifies the trace route in the messages of the fabric
     // Find the next slot that is empty, or whose test has finished.
     int skippedSlots = 0;
     while (m_slots[m_nextSlot % SLOT_COUNT] && !m_slots[m_nextSlot % SLOT_COUNT]->HasEndedOnAdapter()) {

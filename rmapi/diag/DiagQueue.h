@@ -1,9 +1,4 @@
-// The queue of diagnostic tests of one port.
-//
-// A finished test keeps its slot and its results until a new test needs the slot. The tests that have not started yet
-// also form a linked list.
-//
-// A thread must not wait for the semaphore of the port, or access the adapter, while it holds the lock of a queue.
+// The diagnostic tests of a port, and the handles by which callers identify them.
 #pragma once
 
 #include <array>
@@ -19,6 +14,12 @@ uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot);
 uint8_t DiagHandleToSlot(uint32_t handle);
 bool ValidateDiagHandle(uint32_t handle, HBA_NAME port);  // returns whether the handle belongs to this port
 
+// The queue of the diagnostic tests of one port.
+//
+// A finished test keeps its slot and its results until a new test needs the slot. The tests that have not started yet
+// also form a linked list.
+//
+// A thread must not wait for the semaphore of the port, or access the adapter, while it holds the lock of a queue.
 class CRizAdapterDiagnostic {
 public:
     static constexpr uint8_t SLOT_COUNT = 32;
@@ -43,9 +44,9 @@ public:
     // Runs the first waiting test. Workers call this function until it returns 0: then no test is waiting, or another
     // worker already runs a test of this port.
     int RunNextDiagnostic();
-    bool IsRunningDiagnostic();
-    bool DiagnosticWaiting();
-    bool HasWaitingOrRunningTest();
+    bool IsRunningDiagnostic();      // returns whether a test has started, and has not ended yet
+    bool DiagnosticWaiting();        // returns whether a test has not started yet
+    bool HasWaitingOrRunningTest();  // returns whether the queue needs a worker
 
     // These functions return RM_STATUS_ERROR_NO_SUCH_TEST if the slot contains no test.
     RM_STATUS PauseDiagnostic(uint8_t slot);
@@ -78,7 +79,7 @@ private:
     CRizThreadLock m_lock;  // guards the members below
     std::array<Test, SLOT_COUNT> m_slots;
     uint8_t m_nextSlot = 0;
-    uint32_t m_nextToken = 0;
+    uint32_t m_nextTraceRouteToken = 0;
     CRizDiagBase* m_firstWaiting = nullptr;
     // The test that a worker is running. A worker claims a test before it waits for the semaphore of the port.
     Test m_claimedTest;

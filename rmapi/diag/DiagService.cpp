@@ -152,9 +152,9 @@ void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
     }
 }
 
-// Makes the service stop when the process exits. Call this function only when a test is queued, so that its exit
-// handler runs before those that destroy objects of the test.
-static void stopServiceAtExit()
+// Makes the service stop when the process exits. Only the first call registers the exit handler. It must not be earlier
+// than the first test, so that the handler runs before those that destroy objects of the test.
+static void registerExitHandlerOnce()
 {
     [[maybe_unused]] static const int isRegistered = atexit([] {
         UncutWork::forbidNewUninterruptibleWork();
@@ -183,10 +183,11 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     if (const RM_STATUS failed = queue->CheckDiagnosticsSupport(RM_STATUS_ERROR_NO_DIAGNOSTICS))
         return failed;
 
-    stopServiceAtExit();
+    registerExitHandlerOnce();
     // Each port with tests needs a worker, but there are at most MAX_WORKERS. The number of workers never decreases,
     // because AdjustThreadCount() would wait until the tests of the surplus workers have ended.
-    const unsigned workers = std::clamp(countPortsWithTests(*GetTestQueues(), queue.get()), m_workerCount, MAX_WORKERS);
+    const unsigned portsWithTests = countPortsWithTests(*GetTestQueues(), queue.get());
+    const unsigned workers = std::clamp(portsWithTests, m_workerCount, MAX_WORKERS);
     if (!m_pool)
         m_pool.emplace();
     if (!m_pool->AdjustThreadCount(workers, DiagThreadProc, this))

@@ -317,24 +317,29 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
     if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
 
-    // TrunkLink is 0 or the number of a link, beginning with 1. The driver library and the results of a running test
-    // count the links from 0.
+    // If TrunkLink is 0, the test uses the whole port. Otherwise, TrunkLink is the number of a link, beginning with 1.
+    // The driver library and the results of a running test count the links from 0.
     const bool isTrunked = atomicWord(results->TrunkLink) != 0;
     std::optional<uint32_t> link;
-    if (isTrunked)
-        link = --atomicWord(results->TrunkLink);
+    if (isTrunked) {
+        link = atomicWord(results->TrunkLink) - 1;
+        atomicWord(results->TrunkLink) = *link;
+    }
+
     LoopbackMode loopback(board, link);
     RM_STATUS status = enterLoopback(board, internal, *results, loopback);
     if (status == RM_STATUS_OK) {
         // The port has no counters for a single link of a trunk.
-        const CounterReader counters(board, isTrunked ? uint32_t(RM_DIAG_STATS_NONE) : statisticsMode);
-        LoopbackCycles test(board, internal, pattern, *results, loopback);
+        const uint32_t counterMode = isTrunked ? uint32_t(RM_DIAG_STATS_NONE) : statisticsMode;
+        const CounterReader counters(board, counterMode);
+        LoopbackCycles loopbackCycles(board, internal, pattern, *results, loopback);
+        const auto runCycle = [&](uint32_t index) { return loopbackCycles.run(index); };
         const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
-        runTestCycles(
-            limits, *results, [&](uint32_t index) { return test.run(index); }, testType);
+        runTestCycles(limits, *results, runCycle, testType);
         counters.read(statistics, additional);
-        status = test.status();
+        status = loopbackCycles.status();
     }
+
     const RM_STATUS leaveStatus = leaveLoopback(internal, *results, loopback);
-    return status ? status : leaveStatus;
+    return status != RM_STATUS_OK ? status : leaveStatus;
 }

@@ -186,28 +186,33 @@ static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std
     return RM_STATUS_OK;
 }
 
+static void traceRegistrations(const std::list<Registration>& registrations, uintptr_t wantedNumber)
+{
+    for (const Registration& each : registrations)
+        trace(TRACE_ADAPTER, "\n UnRegisterForFCEvents callBackHandle 0x %zx, 0x%zx, eventType = %d", wantedNumber,
+              each.number, each.type);
+}
+
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 {
     Registry& all = getEventCallbackRegistry();
     std::unique_lock lock(all.mutex);
     const auto number = reinterpret_cast<uintptr_t>(handle);
-    for (const Registration& each : all.registrations)
-        trace(TRACE_ADAPTER, "\n UnRegisterForFCEvents callBackHandle 0x %zx, 0x%zx, eventType = %d", number,
-              each.number, each.type);
+    traceRegistrations(all.registrations, number);
     const Registration* found = all.find(number);
     if (!found) {
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the callbackHandle\n");
         return RM_STATUS_ERROR;
     }
     const Registration ended = *found;
-    Call* const ownCall = all.findCallbackOfThisThread();
-    // Two callbacks that end the registrations of each other must not wait for each other. With isUnregistering, this
-    // callback tells the other one not to wait.
+    // A callback can also call this function. Two callbacks that end the registrations of each other must not wait for
+    // each other. With isUnregistering, this callback tells the other one not to wait.
+    Call* const ownCall = all.findCallbackOfThisThread();  // null if no callback has called this function
     if (ownCall) {
         ownCall->isUnregistering = true;
         all.callsChanged.notify_all();
     }
-    const RM_STATUS status = endRegistration(ended, ownCall, lock);
+    const RM_STATUS status = endRegistration(ended, ownCall, lock);  // releases the mutex while it waits
     if (ownCall)
         ownCall->isUnregistering = false;
     const bool isLast = all.registrations.empty();

@@ -44,11 +44,12 @@ static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
     return RM_STATUS_OK;
 }
 
-// Converts a copy of the request to network byte order, and passes it to send(handle, request, size). "send" calls the
-// HBA API or the driver library, writes the reply into `reply`, and can change `replySize`.
-template <typename Send>
+// Copies the request, converts the preamble of the copy to network byte order, and calls exchange(handle, copy, size).
+// `exchange` sends the copy through the HBA API or the driver library, writes the reply into `reply`, and can change
+// `replySize`.
+template <typename Exchange>
 static int sendCtRequestThroughPort(const char* caller, const void* request, uint32_t size, void* reply,
-                                    uint32_t& replySize, int hbaIndex, int board, Send send)
+                                    uint32_t& replySize, int hbaIndex, int board, Exchange exchange)
 {
     trace(TRACE_ENTRY, "%s:", caller);
     HBA_HANDLE handle;
@@ -64,7 +65,7 @@ static int sendCtRequestThroughPort(const char* caller, const void* request, uin
     memcpy(message.data(), request, size);
     convertPreambleByteOrder(message.data());
     traceMessage(caller, "Request", message.data(), uint32_t(message.size()));
-    if (const int failed = send(handle, message.data(), uint32_t(message.size())))  // also receives the reply
+    if (const int failed = exchange(handle, message.data(), uint32_t(message.size())))
         return failed;
 
     // The payload of a reject has no meaning, so only the preamble is logged.
@@ -78,27 +79,27 @@ static int sendCtRequestThroughPort(const char* caller, const void* request, uin
 int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize, int hbaIndex,
                          int board)
 {
-    const auto send = [&](HBA_HANDLE handle, void* message, uint32_t messageSize) {
+    const auto exchange = [&](HBA_HANDLE handle, void* message, uint32_t messageSize) {
         trace(TRACE_REMOTE, "IssueCtPassthruV2Low: calling HBA_SendCTPassThru..");
         const HBA_STATUS status = HBA_SendCTPassThru(handle, message, messageSize, reply, replySize);
         trace(TRACE_REMOTE, "IssueCtPassthruV2Low: HBA_SendCTPassThru: status=%x", status);
         return int(status);
     };
-    return sendCtRequestThroughPort(__func__, request, size, reply, replySize, hbaIndex, board, send);
+    return sendCtRequestThroughPort(__func__, request, size, reply, replySize, hbaIndex, board, exchange);
 }
 
 // The lower level ("Low") of IssueCtPassthruV3(): sends the request through one port, by the driver library.
 int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t* replySize, int hbaIndex,
                          int board)
 {
-    const auto send = [&, capacity = *replySize](HBA_HANDLE, const void* message, uint32_t messageSize) {
+    const auto exchange = [&, capacity = *replySize](HBA_HANDLE, const void* message, uint32_t messageSize) {
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: calling SendCTPassThru..");
         const int status = SendCTPassThru(board, message, messageSize, reply, replySize);
         *replySize = std::min(*replySize, capacity);  // the driver library may report a longer reply than it has copied
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: SendCTPassThru: status=%x, board=%d", status, board);
         return status;
     };
-    return sendCtRequestThroughPort(__func__, request, size, reply, *replySize, hbaIndex, board, send);
+    return sendCtRequestThroughPort(__func__, request, size, reply, *replySize, hbaIndex, board, exchange);
 }
 
 // ---- Finding ports

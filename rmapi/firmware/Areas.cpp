@@ -397,8 +397,17 @@ static uint32_t writeBootAreaAndUpdateRecord(int board, int fileKind, FILE* file
     return result == SUCCEEDED ? 0 : result;
 }
 
-// Writes one absolute image of the file to its area of flash. In the name of the function, "2Mb" stands for adapters
-// with an expansion ROM.
+// Replaces the area of an AWC or FWC image. These images can be signed.
+static uint32_t replaceSignedArea(int board, FILE* file, const AbsoluteImage& image, int checksumKind,
+                                  uint8_t* signedFlag)
+{
+    if (const uint32_t refused = installKeyForSignedImage(board, file, image, signedFlag))
+        return refused;
+    return replaceFlashArea(board, file, image, checksumKind);
+}
+
+// Writes one image of the file to its area of flash. It is an absolute image: it has a fixed address. In the name of
+// the function, "2Mb" stands for adapters with an expansion ROM.
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* unused */, FILE* file,
                                uint64_t headerOffset, int checksumKind, WakeupRecord* wakeupRecord,
                                ProgramList* programList, bool writesBesideOldPrograms, uint8_t* signedFlag)
@@ -424,16 +433,14 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* 
             // written.
             if (fileKind == KIND_ALL) {
                 bool isInFlash = false;
-                const uint32_t failed = readWhetherKernelIsInFlash(board, file, image, isInFlash);
-                if (failed || isInFlash)
+                if (const uint32_t failed = readWhetherKernelIsInFlash(board, file, image, isInFlash))
                     return failed;
+                if (isInFlash)
+                    return 0;
             }
-            [[fallthrough]];
+            return replaceSignedArea(board, file, image, checksumKind, signedFlag);
         case FILE_TYPE_FWC:  // other firmware
-            // AWC and FWC images can be signed, and replace their whole area.
-            if (const uint32_t refused = installKeyForSignedImage(board, file, image, signedFlag))
-                return refused;
-            return replaceFlashArea(board, file, image, checksumKind);
+            return replaceSignedArea(board, file, image, checksumKind, signedFlag);
         default:
             return IMAGE_UNKNOWN_KIND;
     }
@@ -528,7 +535,8 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     WakeupRecord oldRecord;
     if (ReadWakeupParms(rules.board, &oldRecord))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    // If an interrupted download has left the area of the programs incomplete, the whole area must be written again.
+    // Normally, the new programs are written beside the old ones. But if the flash has no space for both, or if an
+    // interrupted download has left the area of the programs incomplete, the whole area is replaced.
     const bool writesBesideOldPrograms = hasSpaceBesideOldPrograms(rules.family, fileKind, oldRecord) &&
                                          !(findHalfWrittenFirmwareParts(rules.board) & PART_PROGRAMS);
     if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))
@@ -539,6 +547,8 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     if (const uint32_t failed = writeAllImages(rules, fileKind, file, checksumKind, record, programList,
                                                writesBesideOldPrograms, signedFlag))
         return failed;
+
+    // Overlays are additional programs. An earlier, failed download may have deleted some of them to make space.
     const bool checksOverlays = canOverlaysBeMissing(rules.board, *programList, writesBesideOldPrograms);
     if (checksOverlays) {
         if (const uint32_t failed = removeMissingOverlaysFromRecord(rules.board, *programList, record))
@@ -553,7 +563,9 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     // All images are in flash. Until now, the written parts were marked as half-written. endPart() removes these marks.
     if (checksOverlays)
         endPart(rules.board, ALL_OVERLAYS);
-    for (const ProgramId& program : *programList)
-        endPart(rules.board, writesBesideOldPrograms ? getFirmwarePartBit(program) : ALL_PROGRAMS);
+    for (const ProgramId& program : *programList) {
+        const uint8_t writtenParts = writesBesideOldPrograms ? getFirmwarePartBit(program) : ALL_PROGRAMS;
+        endPart(rules.board, writtenParts);
+    }
     return 0;
 }

@@ -19,25 +19,27 @@ constexpr int WITH_RECORD_UPDATE = 0;  // makes processLoadExpRom() also write t
 constexpr uint32_t NO_BOOT_AREA = 0;
 constexpr bool KEEP_BOOT_BIOS_ENTRY = false, UPDATE_BOOT_BIOS_ENTRY = true;  // values for updatesBootBiosEntry
 
-// Copies the boot code that the entry expansionRom of the wake-up record names from flash to the expansion ROM. If the
-// flash does not contain this program, uses the boot area, whose version is areaVersion. If areaVersion is
-// NO_BOOT_AREA, does nothing.
+// Copies boot code from flash to the expansion ROM. The entry expansionRom of the wake-up record names the boot BIOS
+// program that is copied. If the flash does not contain this program, copies the boot area, whose version is
+// areaVersion. If areaVersion is NO_BOOT_AREA, does nothing.
 //
 // If updatesBootBiosEntry is true, also changes the entry bootBios, which enables the boot BIOS.
 static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, int& changed, bool updatesBootBiosEntry,
                                              uint32_t areaVersion = NO_BOOT_AREA)
 {
     changed = 0;
-    ProgramList table;
-    if (const uint32_t failed = GetBootBiosImages(board, &table))
+    ProgramList programsInFlash;
+    if (const uint32_t failed = GetBootBiosImages(board, &programsInFlash))
         return failed;
-    const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
-    if (program == table.end() && areaVersion == NO_BOOT_AREA)
+    const auto program =
+        std::ranges::find(programsInFlash, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
+    const bool isProgramInFlash = program != programsInFlash.end();
+    if (!isProgramInFlash && areaVersion == NO_BOOT_AREA)
         return 0;
     // The second word of the program's id can differ from the entry, so the whole id is copied. For the boot area, the
     // first word becomes its version.
     const auto updateEntry = [&](ProgramId& entry) {
-        entry = program != table.end() ? *program : ProgramId{{areaVersion, entry.words[1]}};
+        entry = isProgramInFlash ? *program : ProgramId{{areaVersion, entry.words[1]}};
     };
     updateEntry(record.expansionRom);
     if (updatesBootBiosEntry)
@@ -117,8 +119,26 @@ static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& change
     return enabledProgram == programInRom ? maintainBootBios_DWC2(board, &record, &changed) : 0;
 }
 
-// Enters the programs of a DWC image in a copy of the adapter's wake-up record, and returns 1 if the record has changed
-// (see Areas.h). "2Mb" stands for adapters with an expansion ROM.
+// Enters a new program in the record. If it is a boot BIOS, also updates the expansion ROM, but does nothing if
+// updatesBootBios is false.
+static uint32_t enterNewProgram(int board, const ProgramId& program, bool updatesBootBios, WakeupRecord& record,
+                                bool& hasChanged)
+{
+    if (program.type() != PROGRAM_BOOT_BIOS) {
+        const bool isEntered = setProgramInWakeupRecord(board, program, record);
+        hasChanged = hasChanged || isEntered;
+        return 0;
+    }
+    if (!updatesBootBios)
+        return 0;
+    int isRomUpdated = 0;
+    const uint32_t failed = updateBootBiosInRom(board, record, isRomUpdated);
+    hasChanged = hasChanged || isRomUpdated;
+    return failed;
+}
+
+// Enters the programs of a DWC image in a copy of the adapter's wake-up record. Can also copy a new boot BIOS to the
+// expansion ROM. Returns 1 if the record has changed (see Areas.h). "2Mb" stands for adapters with an expansion ROM.
 uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int /* unused */,
                                  WakeupRecord* out)
 {
@@ -130,20 +150,13 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     if (!seekTo(file, offset) || readHeader(file, image.header) != 0)
         return IMAGE_FILE_ERROR;
 
-    // All programs except the boot BIOS are always entered in the record.
+    // The boot BIOS is updated only for a .dwc file, or if the caller requests it.
     const bool updatesBootBios = fileKind == KIND_DWC || mode == ALWAYS_UPDATE_BOOT_BIOS;
     bool hasChanged = false;
     Image_header program;
     for (ProgramWalker programs = findProgramsInImage(file, image); programs.next(program);) {
-        int changed = 0;
-        uint32_t failed = 0;
-        if (program.id.type() != PROGRAM_BOOT_BIOS)
-            changed = setProgramInWakeupRecord(board, program.id, record);
-        else if (updatesBootBios)
-            failed = updateBootBiosInRom(board, record, changed);
-        if (failed)
+        if (const uint32_t failed = enterNewProgram(board, program.id, updatesBootBios, record, hasChanged))
             return replaceAmbiguousFailure(failed);
-        hasChanged = hasChanged || changed;
     }
     *out = record;
     return hasChanged;

@@ -1,6 +1,7 @@
 // Writes absolute images to adapters without an expansion ROM. Their flash is not divided into areas: it begins with
 // the kernel, and the programs begin at a fixed address (see getFlashBase()).
 #include <algorithm>
+#include <optional>
 
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
@@ -24,8 +25,8 @@ static bool doesImageOverwriteOldPrograms(uint32_t family, const AbsoluteImage& 
     return image.bodySize() > getFlashBase(family);
 }
 
-// Checks that the adapter has a kernel and firmware after the download. So an image that replaces the programs in flash
-// must itself contain firmware for the adapter.
+// Checks that the adapter has a kernel and firmware after the download. The firmware is one of the programs, and the
+// kernel is not. So an image that replaces the programs in flash must itself contain firmware for the adapter.
 static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     // There are rules only for families whose flash is not divided into areas. Other families are not checked.
@@ -39,17 +40,19 @@ static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const
     WakeupRecord newRecord{};
     const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, getFlashBase(family), newRecord);
     const bool hasOnlyKernel = hasKernel && !hasPrograms;
-    const bool erasesOldPrograms = doesImageOverwriteOldPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
+    const bool hasOldPrograms = family != FAMILY_WITHOUT_PROGRAMS;
+    const bool erasesOldPrograms = hasOldPrograms && doesImageOverwriteOldPrograms(family, image);
     if (hasOnlyKernel && !erasesOldPrograms)
         return 0;  // the adapter can start with the new kernel and its old programs
 
     const ProgramId& firmware = newRecord.initialProgram;  // the program that the adapter loads first
     const bool hasFirmware = firmware.words[0] != 0;
+    if (!hasFirmware)
+        return IMAGE_INCOMPATIBLE;
     if (isRevisionTooNew(family, firmware.words[0]))
         return IMAGE_TOO_NEW;
     // If the image contains a kernel, its image type has already shown that the firmware is for this family.
-    const bool isAccepted = hasFirmware && (hasKernel || acceptsFirmware(*row, firmware.family()));
-    return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
+    return hasKernel || acceptsFirmware(*row, firmware.family()) ? 0 : IMAGE_INCOMPATIBLE;
 }
 
 // Returns how much flash must be erased. For an image with programs, this is all flash for programs, so that no old
@@ -102,6 +105,7 @@ static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
     return 0;
 }
 
+// Replaces the flash with the image. First marks the replaced parts of the firmware as half-written.
 static uint32_t writeImage(int board, FILE* file, const AbsoluteImage& image)
 {
     if (!seekTo(file, image.bodyOffset()))
@@ -114,6 +118,24 @@ static uint32_t writeImage(int board, FILE* file, const AbsoluteImage& image)
                              image.header.imagebase + offset, length);
         return command.readPiece(file) ? command.send(board) : IMAGE_FILE_ERROR;
     });
+}
+
+// Creates the wake-up record that the adapter needs after the download. This record lists the programs that the adapter
+// loads when it starts. If the image contains no programs, `newRecord` stays empty.
+static uint32_t createWakeupRecord(int board, uint32_t family, FILE* file, AbsoluteImage& image,
+                                   std::optional<WakeupRecord>& newRecord)
+{
+    enum : uint32_t { NO_PROGRAMS = 0, HAS_PROGRAMS = 1 };  // the results of BuildWakeupParms(), except failures
+    rewind(file);
+    WakeupRecord record;
+    const uint32_t result = BuildWakeupParms(board, file, &image.header, &record);
+    if (result == NO_PROGRAMS)
+        return 0;
+    if (result != HAS_PROGRAMS)
+        return result;
+    replaceOverlaysInWakeupRecord(family, file, image, record);
+    newRecord = record;
+    return 0;
 }
 
 // Checks the absolute image in the file (see ImageFile.h), and writes the image to flash. This function is for
@@ -134,25 +156,19 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
     if (image.bodySize() > getFlashSizeToErase(image))
         return IMAGE_INCOMPATIBLE;
 
-    // The wake-up record lists the programs that the adapter loads when it starts. BuildWakeupParms() reads the record
-    // of the adapter, and enters the programs of the image.
-    rewind(file);
-    WakeupRecord record;
-    enum : uint32_t { NO_PROGRAMS = 0, HAS_PROGRAMS = 1 };  // the results of BuildWakeupParms(), except failures
-    const uint32_t result = BuildWakeupParms(board, file, &image.header, &record);
-    if (result != NO_PROGRAMS && result != HAS_PROGRAMS)
-        return result;
-    const bool hasPrograms = result == HAS_PROGRAMS;
-    if (hasPrograms)
-        replaceOverlaysInWakeupRecord(family, file, image, record);
+    std::optional<WakeupRecord> newRecord;
+    if (const uint32_t failed = createWakeupRecord(board, family, file, image, newRecord))
+        return failed;
     if (checksumKind == WITH_CHECKSUMS && checkFileChecksum(file, 0, image.size(checksumKind)) != 0)
         return IMAGE_BAD_CHECKSUM;
+
     if (const uint32_t failed = writeImage(board, file, image))
         return failed;
-    if (const uint32_t failed = hasPrograms ? UpdateAbsWakeupParms(board, &record) : 0)
-        return failed;
-    // The image is complete. Until now, the parts of the firmware in this image were marked as half-written. endPart()
-    // removes these marks.
+    if (newRecord) {
+        if (const uint32_t failed = UpdateAbsWakeupParms(board, &*newRecord))
+            return failed;
+    }
+    // The image is complete, so its parts of the firmware are no longer half-written.
     endPart(board, getFirmwarePartsToReplace(family, image));
     return 0;
 }

@@ -64,6 +64,8 @@ private:
     template <typename Lock>
     bool downloadIfLockIsHeld(const Lock& lock, RM_STATUS& status);
     FirmwareVersions readNewFirmwareVersions() const;
+    void logSuccess(const char* content, const std::string& oldVersion, const std::string& newVersion) const;
+    void logFailure(const char* content, const std::string& oldVersion, RM_STATUS status) const;
 
     const HBA_NAME m_port;
     const char* const m_path;
@@ -75,7 +77,7 @@ private:
     int m_board = -1;
     FirmwareVersions m_oldVersions;
     // Delays an exit of the process, from the start of the download until the result is in the system log.
-    std::optional<UncutWork> m_exitDelay;
+    std::optional<UncutWork> m_uncutWork;
 };
 
 RM_STATUS PortDownload::checkDownloadSupportAndReadVersions()
@@ -106,7 +108,7 @@ bool PortDownload::downloadIfLockIsHeld(const Lock& lock, RM_STATUS& status)
 {
     if (!lock)
         return false;
-    m_exitDelay.emplace();  // from now on, the process does not exit before the result is in the system log
+    m_uncutWork.emplace();  // from now on, the process does not exit before the result is in the system log
     const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
     status = RMDL_Download(&request);
     // The system log contains this state also after a failed download.
@@ -160,40 +162,53 @@ FirmwareVersions PortDownload::readNewFirmwareVersions() const
     return versions;
 }
 
+// Returns whether the new firmware is in flash, also if it does not run yet.
+bool isFirmwareWritten(RM_STATUS status)
+{
+    return status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
+           status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
+}
+
+// These functions write a line to the system log. `content` is "firmware" or "bootcode".
+void PortDownload::logSuccess(const char* content, const std::string& oldVersion, const std::string& newVersion) const
+{
+    CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
+                  formatWwpnInUpperCase(m_port).c_str(), oldVersion.c_str(), newVersion.c_str(), content,
+                  getPathForLog(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
+}
+
+void PortDownload::logFailure(const char* content, const std::string& oldVersion, RM_STATUS status) const
+{
+    CRM_SystemLog(LOG_ERR,
+                  "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
+                  "error %d. %s. %s.",
+                  content, oldVersion.c_str(), formatWwpnInUpperCase(m_port).c_str(), content, getPathForLog(m_path),
+                  status, getStatusText(status).c_str(), m_isSecureFirmwareOff ? "Secure Firmware is disabled" : "");
+}
+
 void PortDownload::writeSystemLog(RM_STATUS status) const
 {
     // Files for newer and for converged adapters always count as firmware.
     char hasFirmware = 1, hasBootCode = 0;
-    const bool isOlderAdapter = !m_portsShareFirmware && !m_isConverged;
+    const bool isOlderAdapter = !m_portsShareFirmware && !m_isConverged;  // the ports of newer adapters share firmware
     if (isOlderAdapter) {
         // Finds out whether the file contains firmware or boot code. If it contains neither of them, the system log
         // gets no line.
         int ignoredFileKind = 0;
         LegacyDownloadLog(m_path, &ignoredFileKind, &hasFirmware, &hasBootCode);
     }
-    const bool isWritten = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
-                           status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
-    const FirmwareVersions newVersions = isWritten ? readNewFirmwareVersions() : FirmwareVersions{};
-
-    // `content` is "firmware" or "bootcode". `version` is the member of FirmwareVersions for this content.
-    const auto writeLine = [&](const char* content, std::string FirmwareVersions::*version) {
-        const std::string port = formatWwpnInUpperCase(m_port);
-        if (isWritten)
-            CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
-                          port.c_str(), (m_oldVersions.*version).c_str(), (newVersions.*version).c_str(), content,
-                          getPathForLog(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
-        else
-            CRM_SystemLog(LOG_ERR,
-                          "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
-                          "error %d. %s. %s.",
-                          content, (m_oldVersions.*version).c_str(), port.c_str(), content, getPathForLog(m_path),
-                          status, getStatusText(status).c_str(),
-                          m_isSecureFirmwareOff ? "Secure Firmware is disabled" : "");
-    };
+    if (!isFirmwareWritten(status)) {
+        if (hasFirmware)
+            logFailure("firmware", m_oldVersions.firmware, status);
+        if (hasBootCode)
+            logFailure("bootcode", m_oldVersions.bootCode, status);
+        return;
+    }
+    const FirmwareVersions newVersions = readNewFirmwareVersions();
     if (hasFirmware)
-        writeLine("firmware", &FirmwareVersions::firmware);
+        logSuccess("firmware", m_oldVersions.firmware, newVersions.firmware);
     if (hasBootCode)
-        writeLine("bootcode", &FirmwareVersions::bootCode);
+        logSuccess("bootcode", m_oldVersions.bootCode, newVersions.bootCode);
 }
 
 }  // namespace

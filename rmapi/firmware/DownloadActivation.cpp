@@ -167,6 +167,9 @@ RM_STATUS checkSettingsWaitingForReset(int board)
 }
 
 // Decides which reset must follow the download, and which result the whole download has if this reset succeeds.
+//
+// If the download to an older adapter has failed, the decision can contain a reset and the failure. Then the caller
+// must not reset the port.
 ResetDecision decideResetAndDownloadResult(int board, const BoardKind& kind, uint32_t downloadResult)
 {
     for (const auto& row : RESET_DECISIONS) {
@@ -187,7 +190,6 @@ ResetDecision decideResetAndDownloadResult(int board, const BoardKind& kind, uin
               incompleteParts);
         return {NO_RESET, RM_STATUS_ERROR};
     }
-    // An older adapter needs a reset. If the download has failed, RMDL_Download() returns before this reset.
     return {kind.isOlderFc ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
 }
 
@@ -273,13 +275,16 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;  // the documented status for this case, although its name does not fit
-    const UncutWork exitDelay;  // from now on, an exit of the process waits until the download has finished
-    if (!exitDelay)             // the process or the library is ending
+
+    const UncutWork uncutWork;  // from now on, an exit of the process waits until the download has finished
+    if (!uncutWork)             // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
+
     const int board = static_cast<int>(request->board);
     const BoardKind kind(board);
     if (!kind.isConverged && RizBrdNumToHbaApiBrdNum(board) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
+
     // Only one download to a board may run at a time. If the board has no semaphore, the mark must also keep forked
     // children from starting a download.
     const bool hasSemaphore = kind.isNewerFc || kind.isOlderFc;
@@ -295,13 +300,14 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", downloadResult);
 
     const auto [resetKind, result] = decideResetAndDownloadResult(board, kind, downloadResult);
-    if (resetKind == NO_RESET)
+    if (resetKind == NO_RESET)  // then the result can already be an RM_STATUS
         return isInternalResultCode(result) ? convertDownloadFailureToRmStatus(result) : result;
-    const bool hasFailed = result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT;
-    if (hasFailed) {
+    const bool hasOlderAdapterFailed = result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT;
+    if (hasOlderAdapterFailed) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
         return convertDownloadFailureToRmStatus(result);
     }
+
     const bool wasReset = resetAdapter(board, resetKind);
     if (wasReset)
         clearMarksAfterReset(board, kind, loopback);

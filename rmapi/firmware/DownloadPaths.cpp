@@ -94,18 +94,23 @@ static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t&
         return StartRelativeDownload(rules, ERASE_FREE_SPACE, DATA_AS_WORDS, file, NO_COPY, NOT_TEMPORARY, NO_LIST,
                                      WRITE_PROGRAM, &signedFlag);
     };
-    // If the adapter has refused the signature of the new program, it still needs the old program. Then the retries
-    // only send the new program again.
+    // Before a retry, the old programs of the same type are deleted to make space. But if the adapter has refused the
+    // signature of the new program, it still needs the old program.
     bool isSignatureRefused = false;
-    const uint32_t firstResult = download();
-    return retryFailedDownload(firstResult, "DeleteImageType", [&](uint32_t lastResult) {
+    const auto makeSpaceIfPossible = [&](uint32_t lastResult) -> uint32_t {
         isSignatureRefused = isSignatureRefused || lastResult == FLASH_BAD_SIGNATURE;
         Image_header header;
         if (!seekTo(file, 0) || readHeader(file, header) != 0)
             return IMAGE_FILE_ERROR;
         if (!isSignatureRefused)
             deleteProgramsOfSameType(rules.board, header.id);
-        return download();
+        return 0;
+    };
+    const char* const DELETER_FOR_TRACE = "DeleteImageType";
+    const uint32_t firstResult = download();
+    return retryFailedDownload(firstResult, DELETER_FOR_TRACE, [&](uint32_t lastResult) {
+        const uint32_t failed = makeSpaceIfPossible(lastResult);
+        return failed ? failed : download();
     });
 }
 
@@ -118,8 +123,9 @@ static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind
         rewind(file);
         return StartAbsDownload2Mb(rules, kind, file, checksumKind, &newPrograms, &signedFlag);
     };
+    const char* const DELETER_FOR_TRACE = "CleanFlash";
     const uint32_t firstResult = download();
-    return retryFailedDownload(firstResult, "CleanFlash", [&](uint32_t lastResult) {
+    return retryFailedDownload(firstResult, DELETER_FOR_TRACE, [&](uint32_t lastResult) {
         if (CleanFlash(rules.board) != 0)
             return lastResult;
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] Retry StartAbsDownload2Mb()...\n\n");

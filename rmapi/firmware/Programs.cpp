@@ -192,8 +192,23 @@ static uint32_t enterProgramInWakeupRecordCopy(int board, const ProgramId& id, b
     return 0;
 }
 
-// Checks one program, and writes it to flash if writesProgram is true. "Relative" means that the adapter itself chooses
-// the address in flash.
+// Writes a program to flash. eraseMode and dataMode are those of StartRelativeDownload().
+static uint32_t writeProgram(int board, int eraseMode, int dataMode, FILE* file, uint64_t offset,
+                             const Image_header& header, bool temporary)
+{
+    if (!seekTo(file, offset))
+        return IMAGE_FILE_ERROR;
+    GetAdapterState(board);  // waits until the adapter is ready
+    if (eraseMode == ERASE_FREE_SPACE) {
+        if (const uint32_t failed = eraseFlashForProgram(board, header))
+            return failed;
+    }
+    return sendProgramData(board, file, header.length, dataMode == DATA_AS_WORDS, temporary);
+}
+
+// Checks one program, and writes it to flash if writesProgram is true. If `temporary` is true, the adapter does not
+// start with the program yet: the function only enters the program in wakeupRecord and programList. "Relative" means
+// that the adapter itself chooses the address in flash.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool writesProgram,
                                uint8_t* signedFlag)
@@ -215,16 +230,10 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         return refused;
 
     if (writesProgram) {
-        if (!seekTo(file, offset))
-            return IMAGE_FILE_ERROR;
-        GetAdapterState(board);  // waits until the adapter is ready
-        if (eraseMode == ERASE_FREE_SPACE) {
-            if (const uint32_t failed = eraseFlashForProgram(board, header))
-                return failed;
-        }
-        if (const uint32_t failed = sendProgramData(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
+        if (const uint32_t failed = writeProgram(board, eraseMode, dataMode, file, offset, header, temporary))
             return failed;
     }
+
     if (!temporary)
         return enterProgramInAdapterRecord(board, header.id);
     const bool isInFlash = writesProgram;

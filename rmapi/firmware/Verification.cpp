@@ -28,7 +28,10 @@ static ImageFile openRepositoryCopyOrFile(const char* path)
     return file ? std::move(file) : openImageFile(path);
 }
 
-// Fills in an Sra, the description of a firmware file (see RmFirmware.h).
+// Fills in an Sra, the description of a firmware file (see RmFirmware.h). The file must be for an older adapter.
+//
+// Before the call, *fVerified is the OEM flag of the adapter. Afterwards, it is the verdict of the adapter's list of
+// accepted programs, vpdProgType (see ListVerdict).
 RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
 {
     if (!out || !fVerified)
@@ -44,14 +47,18 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
         return RM_STATUS_ERROR_OPENING_RESOURCE;
 
     const uint32_t imageShape = GetImageType(file.get());
-    if (imageShape == IMAGE_RELATIVE)
+    if (imageShape == IMAGE_RELATIVE)  // the file contains a single program
         return VerifyPrg(file.get(), out, family, vpdProgType, fVerified);
     if (imageShape != IMAGE_ABSOLUTE)
         return RM_STATUS_ERROR_READING_RESOURCE;
+
+    // The file contains absolute images, which have fixed addresses in flash. An adapter without an expansion ROM
+    // accepts one image in a file. VerifyAwcDwc() does not use the list, so *fVerified does not change.
     const bool hasExpansionRom = HasExpansionRom(family) == 0;  // 0 means yes
     if (!hasExpansionRom)
         return VerifyAwcDwc(file.get(), out, family);
-    // The file contains absolute images. If it has the extension of another kind of file, this extension is ignored.
+    // For all other adapters, a file can contain several images. If it has the extension of a file without images, this
+    // extension is ignored.
     const bool hasWrongExtension = kind == KIND_PRG || kind == KIND_GRP;
     const FileKind imageKind = hasWrongExtension ? KIND_NONE : kind;
     return VerifyOskeltFile(file.get(), imageKind, GetFileChecksumType(path), family, out, vpdProgType, fVerified);
@@ -158,7 +165,8 @@ RM_STATUS Verification::readAcceptedPrograms(const AttributeValues& attributes, 
     return list.empty() && board >= 0 ? readAcceptedProgramsFromVpd(board, list) : RM_STATUS_OK;
 }
 
-// Checks a file for an older adapter. GetSra() describes the file and may already refuse it.
+// Checks a file for an older adapter. GetSra() checks and describes the file. If the list of the adapter does not
+// contain the program, isFileForFamily() also checks this description.
 RM_STATUS Verification::checkOlderAdapterAcceptsFile(const AttributeValues& attributes, int board)
 {
     const uint32_t family = attributes.number(FamilyCode);  // 0 if the family could not be read
@@ -171,15 +179,18 @@ RM_STATUS Verification::checkOlderAdapterAcceptsFile(const AttributeValues& attr
     const uint8_t oemFlag = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
     if (m_readFailure)  // hasFeature() could not read the feature
         return logIfFailed(m_readFailure);
+
     Sra sra{};                  // the description of the file
     uint8_t verdict = oemFlag;  // GetSra() reads the OEM flag, and replaces it with the verdict
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
           status ? m_queries.sraFailureTrace : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
           list.c_str());
-    // If the list of the adapter contains the program, no further check is necessary.
-    if (status != RM_STATUS_OK || verdict == LISTED)
+    if (status != RM_STATUS_OK)
         return logIfFailed(status);
+    if (verdict == LISTED)
+        return RM_STATUS_OK;
+
     if (isTracing(TRACE_ADAPTER))
         rm_printf(
             "HbaType: 0x%x\nSra.uctsra.sra1.Hba_type: 0x%x\nSra.uctsra.sra1.Rsc_subtype: "
@@ -197,14 +208,14 @@ RM_STATUS Verification::run(int board)
     const GrpFileCheck checkGrpFile = findGrpFileCheck(isConverged);  // null if the adapter does not use .grp files
     const bool lacksDownloads =
         hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED);
-    if (lacksDownloads)
+    if (lacksDownloads)  // this feature could be read, so an earlier failure does not matter
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (m_readFailure)
         return logIfFailed(m_readFailure);
     if (checkGrpFile) {
         const RM_STATUS status = checkGrpFile(m_path);
-        return logIfFailed(
-            status, status && readWhetherSecureFirmwareIsOff(m_port, board) ? ". Secure Firmware is disabled." : "");
+        const bool needsHint = status != RM_STATUS_OK && readWhetherSecureFirmwareIsOff(m_port, board);
+        return logIfFailed(status, needsHint ? ". Secure Firmware is disabled." : "");
     }
 
     if (const RM_STATUS failed = readPortAttributes())

@@ -13,9 +13,9 @@ struct PortQueries {
     std::function<RM_STATUS()> checkPortFirst;
     std::function<RM_STATUS(uint32_t tag, uint32_t* value)> readFeature;
     std::function<RM_STATUS(RM_AttributeBlock* block, uint32_t* size)> readAttributes;
-    bool usesCheckForConvergedAdapters;  // if false, functions of converged adapters are checked like Fibre Channel
-                                         // ports
-    const char* sraFailureTrace;         // the start of the line in the trace if GetSra() fails
+    // If false, functions of converged adapters are checked like Fibre Channel ports. Only VerifyFirmwareA() does this.
+    bool usesCheckForConvergedAdapters;
+    const char* sraFailureTrace;  // the start of the line in the trace if GetSra() fails
 };
 
 // Checks whether the firmware file can be written to the adapter of the port. Returns the status codes of

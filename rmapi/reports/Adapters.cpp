@@ -164,8 +164,8 @@ static void addPortAndCopyAdapterAttributes(sAdapter& adapter, const FoundPort& 
 using Ports = std::vector<const FoundPort*>;
 
 // An adapter record can contain FCoE ports or iSCSI ports, but not both. Only the kind of the first port remains in the
-// list. The function removes and returns the ports of the other kind, with the NIC ports of physical ports that have
-// only this kind.
+// list. The function removes the ports of the other kind, and returns them. It also removes a NIC port if all storage
+// ports of the same physical port are removed.
 static Ports splitOffPortsOfSecondStorageProtocol(Ports& ports)
 {
     const PortKind firstKind = getPortKind(ports[0]->info);

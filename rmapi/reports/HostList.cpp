@@ -42,6 +42,14 @@ static uint32_t convertAttributesToFunctionFlags(const AttributeValues& values)
     return flags;
 }
 
+// Returns the name of the adapter as it appears in reports. This is usually "Unknown", because the function uses the
+// first four bytes of a text as the number of an adapter type. But the texts of a report must not change.
+static std::string getAdapterNameForReport(const AttributeValues& values)
+{
+    const auto model = values.findNumber32(VpdModelName);
+    return (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
+}
+
 // Reads the attributes of a port. Returns std::nullopt if the host does not send all required attributes.
 static std::optional<FoundPort> readPortFromHost(const HBA_NAME& name, _HOSTINFO& host)
 {
@@ -58,9 +66,9 @@ static std::optional<FoundPort> readPortFromHost(const HBA_NAME& name, _HOSTINFO
     HBA_info_v3& info = port.info;
     info.wwpn = name;
     info.wwnn = values.name(NodeWWN);
-    // A type that this library does not know becomes 0, except for CIM hosts. This exception has no effect at present,
-    // because CIM hosts do not report their ports.
-    info.adapterType = host.isCimHost || findAdapterTypeName(*family) ? *family : 0;
+    // The exception for CIM hosts has no effect at present, because they do not report their ports.
+    const bool isKnownType = host.isCimHost || findAdapterTypeName(*family);
+    info.adapterType = isKnownType ? *family : 0;
     copyText(info.hostName, values.text(HostName));
     copyText(info.manufacturer, values.text(Manufacturer));
     copyText(info.serialNumber, values.text(SerialNumber));
@@ -68,10 +76,7 @@ static std::optional<FoundPort> readPortFromHost(const HBA_NAME& name, _HOSTINFO
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));  // this attribute is the number of the physical port
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertAttributesToFunctionFlags(values);
-    // The texts of a report must not change. So these lines still use the first four bytes of a text as the number of
-    // an adapter type, although the name is usually "Unknown".
-    const auto model = values.findNumber32(VpdModelName);
-    port.adapterName = (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
+    port.adapterName = getAdapterNameForReport(values);
     return port;
 }
 
@@ -216,7 +221,7 @@ static size_t addLocalAndDiscoveredPorts(Record& site)
         constexpr uint32_t NOT_ZERO = 1;  // word2 has no meaning, but the two calls below fail if it is 0
         RM_LocalPort port{.adapterIndex = board, .word2 = NOT_ZERO};
         HBA_info_v3 info{};
-        if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)
+        if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)  // also sets port.discoveredPorts
             continue;
         addPortToItsHost(site, info, seenNames);
         portCount += port.discoveredPorts;

@@ -35,8 +35,8 @@ RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* f
     if (getBindingSupportOfDriver(type) != Bindings::InDriver)
         return RM_STATUS_OK;
 
-    // Some drivers do not report parameters that have their default value. For "automap", the default value is 0, and
-    // any failure counts as a missing parameter.
+    // Some drivers do not report parameters that have their default value. For them, any failed read of "automap" means
+    // the default value 0. But "fcp-bind-method" only has its default value if the status says that it is missing.
     const bool reportsDefaultValues = type != DRIVER_WITHOUT_DEFAULTS;
     uint32_t automap = 0, method = 0;
     const RM_STATUS failed = GetDriverParamValue(port, "automap", &automap);
@@ -52,7 +52,7 @@ RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* f
     for (const auto& bindMethod : BIND_METHODS)
         if (bindMethod.parameterValue == method)
             *flags |= bindMethod.flag;
-    return status;
+    return status;  // BIND_AUTOMAP can be set even if the method could not be read
 }
 
 RM_STATUS GetLinuxBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
@@ -84,15 +84,15 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
     bool methodFound = false, automapFound = false;
     const RM_STATUS failed = changeDriverConfigFile([&](const std::string& option, std::string& line) {
         const bool isMethod = option == methodKey, isAutomap = option == automapKey;
-        if (methodFound && automapFound)  // ignore further lines for these settings
+        if (methodFound && automapFound)  // both settings are done, so further lines do not change
             return false;
-        if (isMethod && method)
+        if (isMethod && method)  // without a known method in the flags, the present method remains
             line = formatSetting(option, method);
         if (isAutomap)
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         methodFound |= isMethod;
         automapFound |= isAutomap;
-        return isMethod || isAutomap;
+        return isMethod || isAutomap;  // true if this line is one of the wanted settings
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;
 }

@@ -46,6 +46,8 @@ const BindKind* findBindKind(uint32_t BindKind::*code, uint32_t value)
     return kind == end ? nullptr : kind;
 }
 
+// Lists the remote ports that the driver has found (KdlBinding). Returns null if there is not enough memory. `result`
+// receives the code of the driver library.
 EntryList<KdlBindingList> readDriverBindings(int board, uint32_t firstCapacity, int& result)
 {
     return readEntryList(&KdlBindingList::count, firstCapacity, result,
@@ -278,6 +280,16 @@ void fillNodeEntry(const LocalPort& local, const KdlBinding& binding, RM_NodeInf
     setDeviceName(local, binding, entry);
 }
 
+// Reads the names of the targets from sysfs. A target is found there by its SCSI target number, or by its port name if
+// it has no such number. Port names are read only if necessary, because this takes longer.
+SysfsTargets readSysfsTargetsForBindings(int scsiHost, std::span<const KdlBinding> bindings)
+{
+    const bool needsPortNames = std::any_of(bindings.begin(), bindings.end(), [](const KdlBinding& binding) {
+        return isTarget(binding) && !hasScsiTargetNumber(binding);
+    });
+    return readSysfsTargets(scsiHost, needsPortNames);
+}
+
 }  // namespace
 
 // Lists all targets of the port. Despite its name, this function is not only for Solaris, but also for Linux.
@@ -298,20 +310,15 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
         return static_cast<RM_STATUS>(result);
     }
 
+    // The list can also contain services of the fabric, which are not targets.
     const std::span<const KdlBinding> bindings(driverBindings->entries, driverBindings->count);
     const auto count = static_cast<uint32_t>(std::count_if(bindings.begin(), bindings.end(), isTarget));
     const bool fits = count <= list->NumberOfEntries;
     list->NumberOfEntries = count;
     if (!fits)
         return RM_STATUS_ERROR_MORE_DATA;
-    // A target is found in sysfs by its SCSI target number, or by its port name if it has no such number. Port names
-    // are read only if necessary, because this takes longer.
-    const auto isFoundByPortName = [](const KdlBinding& binding) {
-        return isTarget(binding) && !hasScsiTargetNumber(binding);
-    };
-    const bool needsPortNames = std::any_of(bindings.begin(), bindings.end(), isFoundByPortName);
     if (local.scsiHost >= 0)
-        local.hostTargets = readSysfsTargets(local.scsiHost, needsPortNames);
+        local.hostTargets = readSysfsTargetsForBindings(local.scsiHost, bindings);
     RM_NodeInfoEntry* entry = list->entries;
     for (const KdlBinding& binding : bindings)
         if (isTarget(binding))

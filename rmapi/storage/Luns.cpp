@@ -68,6 +68,7 @@ std::optional<uint64_t> getLastBlock(const LunCapacity& capacity)
 
 }  // namespace
 
+// Writes the INQUIRY data and the device name of a LUN, and for disks also the capacity. Omits what cannot be read.
 RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* entries, uint32_t* count,
                              uint16_t* used, uint16_t size)
 {
@@ -83,9 +84,11 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
     if (getOSDeviceName(port, target, fcpLun, name) == RM_STATUS_OK && name[0])
         block.addText(LunOSDeviceName, name);
 
-    LunCapacity capacity;
     const bool isDisk = hasInquiryData && (inquiry.bytes[0] & DEVICE_TYPE_MASK) == DEVICE_TYPE_DISK;
-    if (!isDisk || !block.ok() || !readCapacity(port, target, fcpLun, capacity))
+    if (!isDisk || !block.ok())  // if the block is already full, the capacity is not needed
+        return block.finalStatus();
+    LunCapacity capacity;
+    if (!readCapacity(port, target, fcpLun, capacity))
         return block.finalStatus();
     block.addBytes(LunCapacityData, &capacity, sizeof capacity);
     const RM_STATUS status = block.finalStatus();

@@ -50,6 +50,7 @@ private:
     std::vector<CachedName> m_names;
 };
 
+// Reads the device names that the operating system gave to all LUNs of the port.
 RM_STATUS CachedNames::refresh(const HBA_NAME& port)
 {
     constexpr uint32_t FIRST_CAPACITY = 32;
@@ -62,7 +63,7 @@ RM_STATUS CachedNames::refresh(const HBA_NAME& port)
         return failed;
     const DriverTraits* driver = findDriverTraits(type);
     if (!driver || !driver->reportsLunNames)
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // m_names remains empty, so isFresh() returns false
 
     HBA_STATUS status = HBA_STATUS_OK;
     const auto mapping =

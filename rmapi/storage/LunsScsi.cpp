@@ -134,7 +134,8 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    uint8_t data[32] = {};
+    uint8_t data[32] = {};  // only the first SHORT_CAPACITY_SIZE bytes are used
+    // The HBA API does not report how many bytes have arrived. But a reply changes the last byte.
     uint8_t& lastByte = data[SHORT_CAPACITY_SIZE - 1];
     lastByte = UNTOUCHED;
     uint8_t senseData[MAX_SENSE_SIZE] = {};
@@ -142,7 +143,6 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
                                                    senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
-    // The HBA API does not report how many bytes have arrived. But a reply would have changed the last byte.
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
     if (const RM_STATUS failed =
             copyScsiReplyToBuffer(ScsiData::Capacity, makeReceivedData(data, arrived), {capacity, sizeof *capacity}))
@@ -192,7 +192,8 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
             return failed;
         const uint64_t listSize = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
         const bool fits = listSize <= std::min(length, MAX_LUN_LIST_SIZE);
-        // If the list does not fit, the caller receives only its length. Then only the header must have arrived.
+        // If the list does not fit, the caller receives only its length. Then only the header must have arrived, which
+        // consists of the length and some unused bytes.
         const uint64_t neededSize = fits ? listSize : SCSI_LUN_LIST_HEADER_SIZE;
         const bool hasArrived = list.get()[neededSize - 1] != filler;
         if (!hasArrived)
@@ -252,6 +253,27 @@ void logSenseData(const FcpResponse& response, size_t size)
     LogMessage2(LogFp, "GetExtScsiReadCapacity:  check condition (%zu bytes of sense data):%s", size, text.c_str());
 }
 
+// Copies the capacity of a large disk to the caller. `dataLength` says how many bytes of `data` have arrived.
+RM_STATUS copyLongCapacityToCaller(const LongCapacity& data, uint32_t dataLength, LunCapacity* capacity,
+                                   uint32_t length)
+{
+    // The caller receives the same record as for a small disk. Its first field says that the number of the last block
+    // is in the field lastBlock64.
+    const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
+    // If the block length or the last block is missing, the other number is of no use for the caller. So the whole
+    // reply counts as lost.
+    const bool hasBothNumbers = dataLength >= offsetof(LongCapacity, reserved);
+    const ReceivedScsiData received{
+        .bytes = &reply, .receivedLength = hasBothNumbers ? sizeof reply : 0, .length = sizeof reply};
+    if (const RM_STATUS failed = copyScsiReplyToBuffer(ScsiData::Capacity, received, {capacity, length}))
+        return failed;
+    if (isTracing(TRACE_DETAIL))
+        LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
+                    formatHex(&capacity->blockLength, sizeof capacity->blockLength).c_str(),
+                    formatHex(&capacity->lastBlock64, sizeof capacity->lastBlock64).c_str());
+    return RM_STATUS_OK;
+}
+
 }  // namespace
 
 // Sends the command READ CAPACITY(16), which returns the number of the last block with 64 bits.
@@ -284,23 +306,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
         return RM_STATUS_ERROR;
     }
 
-    if (response.status == GOOD) {
-        // The caller receives the same record as for a small disk. Its first field says that the number of the last
-        // block is in the field lastBlock64.
-        const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
-        // If the block length or the last block is missing, the other number is of no use for the caller. So the whole
-        // reply counts as lost.
-        const bool hasBothNumbers = dataLength >= offsetof(LongCapacity, reserved);
-        const size_t arrived = hasBothNumbers ? sizeof reply : 0;
-        if (const RM_STATUS failed =
-                copyScsiReplyToBuffer(ScsiData::Capacity, {&reply, arrived, sizeof reply}, {capacity, length}))
-            return failed;
-        if (isTracing(TRACE_DETAIL))
-            LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
-                        formatHex(&capacity->blockLength, sizeof capacity->blockLength).c_str(),
-                        formatHex(&capacity->lastBlock64, sizeof capacity->lastBlock64).c_str());
-        return RM_STATUS_OK;
-    }
+    if (response.status == GOOD)
+        return copyLongCapacityToCaller(data, dataLength, capacity, length);
     if (response.status == CHECK_CONDITION) {
         const uint32_t size = std::min({senseLength, response.senseLength, uint32_t{sizeof response.sense}});
         memcpy(sense, response.sense, size);

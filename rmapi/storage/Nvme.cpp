@@ -70,9 +70,9 @@ struct Controller {
 struct SysfsInfo {
     ~SysfsInfo() { trace(TRACE_ENTRY, "EPT: freeSysfsInfo"); }
 
-    size_t controllerCount = 0;
-    std::vector<FcPort> ports;  // only the ports of the frfc driver
-    std::vector<Controller> controllers;
+    size_t controllerCount = 0;           // all NVMe controllers of this host
+    std::vector<FcPort> ports;            // only the ports of the frfc driver
+    std::vector<Controller> controllers;  // only those that are connected through Fibre Channel
 };
 
 // Parses a WWN. After a failure, writes a line with nameInLog to the log. The line begins with the former name of
@@ -191,12 +191,9 @@ const FcPort* findPort(const SysfsInfo& info, const HBA_NAME& name)
 
 }  // namespace
 
-// Keeps only the connections to one target. Also writes their number to the log, but only if the caller's list is too
-// small for the connections to all targets.
-static void eraseConnectionsToOtherTargets(std::vector<Controller>& connections, const HBA_NAME& target,
-                                           uint32_t listCapacity)
+// Keeps only the connections to one target.
+static void eraseConnectionsToOtherTargets(std::vector<Controller>& connections, const HBA_NAME& target, bool isLogged)
 {
-    const bool isLogged = connections.size() > listCapacity;
     std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
     if (isLogged)
         trace(TRACE_DETAIL,
@@ -235,7 +232,9 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     std::vector<Controller>& connections = info.controllers;
     std::erase_if(connections, [&](const Controller& controller) { return !(controller.localPort == port); });
     if (!(target == EVERY_TARGET)) {
-        eraseConnectionsToOtherTargets(connections, target, list->count);
+        // The log contains the new number only if the list is too small for the connections to all targets.
+        const bool isLogged = connections.size() > list->count;
+        eraseConnectionsToOtherTargets(connections, target, isLogged);
         if (connections.empty())
             return RM_STATUS_ERROR_NVME_NO_TARGET;
     }

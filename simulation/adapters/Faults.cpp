@@ -169,14 +169,14 @@ int findFaultAndCountCall(FaultState& state, int board, const char* call, int co
             continue;
         }
         if (slot.fault.startsOutage)
-            turnIntoOutage(slot);
+            turnIntoOutage(slot);  // from now on, the fault applies to all functions and commands
         fault = slot.fault;
         fault.call = call;
         // Each function reports a failure in its own way. So the results of an outage depend on the function.
         if (isOutage(slot) && !fault.callTakesEffect)
             setDefaultFailureOfCall(fault, call, command);
         const int number = slot.number;
-        countAffectedCall(slot);
+        countAffectedCall(slot);  // can free the slot
         return number;
     }
     return 0;
@@ -249,6 +249,7 @@ bool isFaultBlockingCall(int faultNumber)
                                [=](const Slot& slot) { return slot.number == faultNumber && slot.hasWaitingCall; });
 }
 
+// Returns whether the call must fail.
 bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fault)
 {
     Store* store = Store::get();
@@ -270,10 +271,9 @@ bool recordCallAndApplyFault(int board, const char* call, int command, Fault& fa
     // Kill::AfterEffect lets the call take effect first. Then killProcessIfFaultRequiresIt() kills the process.
     if (fault.kill == Kill::AfterEffect)
         return false;
+    // A call without effect always counts as failed, because some functions return 0 after a failure.
     const bool hasFailureStatus = fault.result || fault.status || fault.responseStatus || fault.additionalStatus;
-    const bool onlyDelaysCall = fault.callTakesEffect && !hasFailureStatus;
-    const bool mustCallFail = !onlyDelaysCall;
-    return mustCallFail;
+    return !fault.callTakesEffect || hasFailureStatus;
 }
 
 void killProcessIfFaultRequiresIt(const Fault& fault)

@@ -13,13 +13,11 @@ FcoeChip& getFcoeChip(const Port& port)
     FcoeChip& chip = adapter.record<FcoeChip>("fcoe-chip");
     if (chip.exists)
         return chip;
-    // `fru` contains the two MAC addresses of the adapter, and a word with flags. Each address takes up two words:
-    // first its last 4 bytes, and then its first 2 bytes. The last 4 bytes come from the WWPN, so each adapter has its
-    // own addresses.
+    // The first 2 and the last 4 bytes of a MAC address. Each adapter has its own WWPN, and so its own addresses.
     constexpr uint32_t FIRST_MAC_BYTES = 0x02D0, SECOND_MAC_DISTANCE = 0x100, FRU_FLAGS = 3;
     const uint32_t lastMacBytes = loadBe<uint32_t>(adapter->factoryWwpn + 4);
-    // The initial settings are invented; FcoeChip.h explains the members. The two channels have different values, so a
-    // test notices if a program confuses the channels.
+    // All settings are invented. The two channels have different values, so a test notices if a program confuses the
+    // channels.
     chip = {.exists = true,
             .channels = {{.pauseType = 2,
                           .pausePriorities = 0x08,
@@ -33,7 +31,9 @@ FcoeChip& getFcoeChip(const Port& port)
                           .fip = {0x01, 0xFC, 0x0E, 0, 0x22}}},
             .frameFormat = 1,
             .pfcFlag = 1,
+            // The priorities of the 8 groups, and then the bandwidths of the first three groups in percent
             .priorityGroups = {0x08, 0x10, 0xE7, 0, 0, 0, 0, 0, 45, 35, 20},
+            // Two MAC addresses, and a word with flags
             .fru = {lastMacBytes, FIRST_MAC_BYTES, lastMacBytes + SECOND_MAC_DISTANCE, FIRST_MAC_BYTES, FRU_FLAGS}};
     // All words of the memory are different, so a test notices a read from a wrong address.
     std::iota(std::begin(chip.memory), std::end(chip.memory), 0xC0DE0000);

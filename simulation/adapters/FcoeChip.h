@@ -47,7 +47,8 @@ struct FcoeChip {
     uint32_t memory[2048];
 };
 
-// Hold the lock of the adapter's first port while you use the chip.
+// Returns the chip of the port's adapter. The first call creates the chip. Hold the lock of the adapter's first port
+// while you use the chip.
 FcoeChip& getFcoeChip(const Port& port);
 
 }  // namespace sim

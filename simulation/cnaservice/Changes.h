@@ -123,7 +123,8 @@ struct Bandwidth {
 // `mode` is "Default", "Auto-Negotiate" or "Force". For "Default", `speed` is ignored.
 StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string& mode,
                         std::optional<uint32_t> cableLength);
-StatusCode configureChannelMode(Node& controller, const std::string& mode);  // "N/A" disables channels
+// Sets the channel mode of an adapter and of all its ports. "N/A" disables channels.
+StatusCode configureChannelMode(Node& controller, const std::string& mode);
 // Sets the bandwidth of one channel. The sum of the minimum bandwidths of a port can be at most 100 percent.
 StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth);
 // Sets the bandwidths of several channels, beginning with the first channel of the port.
@@ -150,18 +151,18 @@ StatusCode setProfileId(Node& controller, uint32_t id);
 // Each text in `protocolsOfPorts` contains the protocols for the functions of a port, separated by ",". An empty
 // protocol leaves the function unchanged.
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> protocolsOfPorts);
-StatusCode setProtocol(Node& function, const std::string& protocol);    // ignores case; "ROCE" means "NIC+RoCE"
-StatusCode setChannelMode(Node& profilePort, const std::string& mode);  // `profilePort` is a port in the profile
+// These two functions change one function or one port in the profile. Call updateRebootRequired() afterwards.
+StatusCode setProtocolInProfile(Node& function, const std::string& protocol);  // ignores case; "ROCE" means "NIC+RoCE"
+StatusCode setChannelModeInProfile(Node& port, const std::string& mode);
 // Sets the limit for the PCI function numbers of the adapter. Uses the default limit if `number` is empty.
 StatusCode setHighestFunctionNumber(Node& controller, std::optional<uint32_t> number);
 void restoreFactoryProfile(Node& controller);
-// Sets the property "RebootRequired", which says whether the configured profile differs from the active one. Callers of
-// setProtocol() and setChannelMode() must call this function afterwards. The other functions call
-// updateRebootRequired() themselves.
+// Sets the property "RebootRequired", which says whether the configured profile differs from the active one.
 void updateRebootRequired(Node& controller);
 
 // Selects a link configuration, or the default one if `id` is empty.
 StatusCode selectLinkConfigOrDefault(Node& controller, std::optional<uint32_t> id);
+// A personality selects the protocols that the controller offers.
 StatusCode setPersonality(Node& controller, const std::string& name);
 
 }  // namespace service

@@ -102,7 +102,7 @@ StatusCode configureChannelMode(Node& controller, const std::string& mode)
     controller.set("ChannelManagement/ConfiguredManagementType", newMode);
     if (const Node* profile = controller.find(CONFIGURED)) {
         for (Node* port : profile->childrenOfType("Port"))
-            setChannelMode(*port, newPortMode);
+            setChannelModeInProfile(*port, newPortMode);
         updateRebootRequired(controller);
     }
     return DONE;
@@ -140,16 +140,14 @@ StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth)
 
 // ---- Profiles
 
-// `profilePort` is a node "Port" in the configured profile of a controller. It contains the settings that the profile
-// has for this port.
-StatusCode setChannelMode(Node& profilePort, const std::string& mode)
+StatusCode setChannelModeInProfile(Node& port, const std::string& mode)
 {
-    const Node& controller = profilePort.ancestor(CONTROLLER);
+    const Node& controller = port.ancestor(CONTROLLER);
     const std::string allowedMode =
         equalsIgnoringCase(mode, "None") ? "None" : findSupportedChannelMode(controller, mode);
     if (allowedMode.empty())
         return CHANNEL_MODE_NOT_OFFERED;
-    profilePort.set("MCType", allowedMode);
+    port.set("MCType", allowedMode);
     return DONE;
 }
 
@@ -163,7 +161,7 @@ static std::string findSupportedProtocol(const Node& function, const std::string
     return isRoce && !allowedProtocol.empty() ? "NIC+RoCE" : allowedProtocol;
 }
 
-StatusCode setProtocol(Node& function, const std::string& protocol)
+StatusCode setProtocolInProfile(Node& function, const std::string& protocol)
 {
     const std::string allowedProtocol = findSupportedProtocol(function, protocol);
     if (allowedProtocol.empty())
@@ -186,7 +184,7 @@ static void assignProtocolsToFunctions(const Node& profile, const Node& port)
         uint64_t functionsLeft = protocol->number("FunctionCount") / port.parent()->childrenOfType("Port").size();
         for (Node* function : functions)
             if (functionsLeft && !function->flag("State") &&
-                setProtocol(*function, protocol->text("ProtocolName")) == DONE)
+                setProtocolInProfile(*function, protocol->text("ProtocolName")) == DONE)
                 --functionsLeft;
     }
 }
@@ -225,7 +223,7 @@ StatusCode setPortProtocols(Node& controller, std::span<const std::string> proto
         }
     }
     for (const auto& [function, protocol] : changes)
-        setProtocol(*function, protocol);
+        setProtocolInProfile(*function, protocol);
     updateRebootRequired(controller);
     return DONE;
 }

@@ -178,21 +178,19 @@ bool isSecretEqualTo(const _RM_DHCHAP_SECRET& secret, const std::string& expecte
 // Simulates an authentication with the remote entity, and stores its result in `state`.
 void simulateAuthentication(const Port& port, const Entry& entry, const Secrets& secrets, _RM_DHCHAP_STATE& state)
 {
-    // Reasons for a failure: the remote entity has rejected the secret of the port, or the port has rejected the secret
-    // of the remote entity.
-    constexpr uint8_t REJECTED_BY_PEER = 5, PEER_REJECTED = 6;
+    // Reasons for a failure
+    constexpr uint8_t LOCAL_SECRET_REJECTED = 5, REMOTE_SECRET_REJECTED = 6;
     enum { TYPE, HASH, GROUP };                       // indexes in state.details: what both sides have agreed on
     enum { SECONDS_SINCE_LAST, SECONDS_UNTIL_NEXT };  // indexes in state.values
     constexpr uint32_t SECONDS_PER_MINUTE = 60;
     const bool isBidirectional = entry.flags & DHCHAP_BIDIRECTIONAL;
     state.state = DHCHAP_FAILED;
-    // These two settings are the secrets of the remote entity. The authentication succeeds if the adapter has stored
-    // the same secrets.
+    // The settings are the secrets that the remote entity has stored. The adapter must have stored the same secrets.
     if (!isSecretEqualTo(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
-        state.failureReason = REJECTED_BY_PEER;
+        state.failureReason = LOCAL_SECRET_REJECTED;
     } else if (isBidirectional && !isSecretEqualTo(secrets.remoteSecret, port.setting("authentication.remote-secret",
                                                                                       "secret-of-the-fabric"))) {
-        state.failureReason = PEER_REJECTED;
+        state.failureReason = REMOTE_SECRET_REJECTED;
     } else {
         state.state = DHCHAP_AUTHENTICATED;
         state.flags = DHCHAP_STATE_LOCAL | (isBidirectional ? DHCHAP_STATE_REMOTE : 0);

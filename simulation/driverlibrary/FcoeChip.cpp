@@ -381,16 +381,18 @@ ChipStatus readFipSettings(Exchange& exchange)
 // Adds as many forwarders as fit into the response. All of their values are invented.
 ChipStatus readForwarders(Exchange& exchange)
 {
-    constexpr size_t HEAD_SIZE = 16, ENTRY_SIZE = 44;
+    constexpr size_t HEAD_SIZE = 16, ENTRY_SIZE = 44;  // the head consists of the status and three words
+    constexpr uint32_t INVENTED_WORD = 0x700;
     constexpr uint32_t WRONG_COUNT = 1000;  // is added to the number of forwarders if "fcf-count" is damaged
     if (exchange.firstArgument() > 1 || exchange.responseCapacity < HEAD_SIZE)
         return BAD_VALUE;
     const auto channel = uint8_t(exchange.firstArgument());
     // The setting is the number of forwarders that channel 0 finds. Channel 1 finds one forwarder less.
-    const uint64_t foundByChannel0 = exchange.adapter.getNumericSetting("fcoe-chip.fcfs", 3);
-    const auto found = uint32_t(std::max<uint64_t>(foundByChannel0, channel) - channel);
+    auto found = uint32_t(exchange.adapter.getNumericSetting("fcoe-chip.fcfs", 3));
+    if (channel == 1 && found > 0)
+        --found;
     const auto added = uint32_t(std::min<size_t>(found, (exchange.responseCapacity - HEAD_SIZE) / ENTRY_SIZE));
-    exchange.add({added + (exchange.isDamaged("fcf-count") ? WRONG_COUNT : 0), found, 0x700u + channel});
+    exchange.add({added + (exchange.isDamaged("fcf-count") ? WRONG_COUNT : 0), found, INVENTED_WORD + channel});
     for (uint32_t i = 0; i < added; ++i) {
         // An entry begins with an unused word and the MAC address of the forwarder. The meaning of the other values is
         // not known. They are different for each forwarder.

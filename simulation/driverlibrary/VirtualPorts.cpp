@@ -1,7 +1,7 @@
 // Simulates the driver calls for virtual ports. Settings of a port in the scenario:
 //   npiv                      0 if a parameter of the driver disables virtual ports
 //   npiv-lacks                KDL_NPIV_ bits of conditions that are not fulfilled
-//   virtual-port-login-reads  how often a program can read the attributes of a new virtual port before its login ends
+//   virtual-port-login-reads  a new virtual port is logged in after this number of reads of its attributes
 //   virtual-port-login-state  state of a virtual port during its login: 0 or 7
 //   virtual-port-state        state of a virtual port after its login
 //   fabric-address-flags      flags of the services of the fabric in the list of nodes
@@ -29,16 +29,22 @@ constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;
 constexpr uint32_t ALL_READY = 0xFF;
 
-// The login of the newest virtual port to the fabric. It ends after a number of reads, so that tests do not depend on
-// the speed of the machine.
+// The login of the newest virtual port to the fabric. It is complete after a number of reads, so that tests do not
+// depend on the speed of the machine.
 struct Login {
     HBA_NAME wwpn;
-    uint64_t readsUntilEnd;  // how often KDL_VPGetAttrib() still has to be called until the login ends
+    uint64_t remainingReads;  // calls to KDL_VPGetAttrib() until the login is complete
 };
 
 Login& getLoginOfNewestVirtualPort(const Port& port)
 {
     return port.record<Login>("virtual port login");
+}
+
+void startVirtualPortLogin(const Port& port, HBA_NAME wwpn)
+{
+    Login& login = getLoginOfNewestVirtualPort(port);
+    login = {.wwpn = wwpn, .remainingReads = port.getNumericSetting("virtual-port-login-reads")};
 }
 
 // Returns a KDL_NPIV_ bit for each condition that is fulfilled. A virtual port can be created only if all are
@@ -76,7 +82,7 @@ void fillVirtualPortRecord(const Port& port, const VirtualPort& virtualPort, Kdl
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
     copyTextAndFill(record.name, virtualPort.name);
     const Login& login = getLoginOfNewestVirtualPort(port);
-    const bool isLoggingIn = login.wwpn == record.wwpn && login.readsUntilEnd > 0;
+    const bool isLoggingIn = login.wwpn == record.wwpn && login.remainingReads > 0;
     record.state = static_cast<uint8_t>(isLoggingIn ? port.getNumericSetting("virtual-port-login-state")
                                                     : port.getNumericSetting("virtual-port-state", ACTIVE));
     record.readiness = getFulfilledNpivConditions(port);
@@ -102,9 +108,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
-        // The new virtual port now logs in to the fabric. Its login ends after a program has read its attributes as
-        // often as this setting says, see Login.
-        getLoginOfNewestVirtualPort(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
+        startVirtualPortLogin(port, record->wwpn);
         fillVirtualPortRecord(port, added, *record);
         return KDL_OK;
     });
@@ -149,11 +153,11 @@ int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
         const VirtualPort* virtualPort = findVirtualPort(port, wwpn->wwn);
         if (!virtualPort)
             return UNKNOWN_PORT;
-        // A new virtual port logs in to the fabric, which takes some time. In the simulation, its login ends after a
-        // program has called this function several times.
+        // A new virtual port needs some time to log in to the fabric. In the simulation, its login is complete after
+        // several calls of this function.
         Login& login = getLoginOfNewestVirtualPort(port);
-        if (login.wwpn == *wwpn && login.readsUntilEnd > 0)
-            --login.readsUntilEnd;
+        if (login.wwpn == *wwpn && login.remainingReads > 0)
+            --login.remainingReads;
         fillVirtualPortRecord(port, *virtualPort, *record);
         return KDL_OK;
     });

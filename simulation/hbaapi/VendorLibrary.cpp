@@ -197,6 +197,20 @@ ApiFunctions::ApiFunctions(void (*addEntries)(HBA_ENTRYPOINTSV2& table))
     tableFillers().push_back(addEntries);
 }
 
+// Returns whether the handle is stale: all its calls then fail, until the program calls HBA_RefreshInformation().
+// `becomesStale` makes the handle stale.
+static bool updateAndGetStaleState(HBA_HANDLE handle, bool becomesStale)
+{
+    bool isStale = false;
+    runWithOpenAdapter(handle, [&](OpenAdapter& adapter) {
+        if (becomesStale)
+            adapter.isStale = true;
+        isStale = adapter.isStale;
+    });
+    return isStale;
+}
+
+// Records the call, applies the fault that a test has injected, and runs work(port).
 HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work)
 {
     sim::Port* port = nullptr;
@@ -206,15 +220,9 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     sim::Fault fault;
     const bool mustFail = sim::recordCallAndApplyFault((*port)->board, call, NO_COMMAND, fault);
 
-    // After a fault with the result HBA_STATUS_ERROR_STALE_DATA, all calls with this handle return this status, until
-    // the program calls HBA_RefreshInformation(). The result of another fault has priority.
-    bool isStale = false;
-    runWithOpenAdapter(handle, [&](OpenAdapter& adapter) {
-        if (mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA)
-            adapter.isStale = true;
-        isStale = adapter.isStale;
-    });
-    if (isStale && !mustFail)
+    const bool becomesStale = mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA;
+    const bool isStale = updateAndGetStaleState(handle, becomesStale);
+    if (isStale && !mustFail)  // the result of a fault has priority
         return HBA_STATUS_ERROR_STALE_DATA;
     const bool hasNoEffect = mustFail && !fault.callTakesEffect;
     if (hasNoEffect)
@@ -224,7 +232,7 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     std::unique_lock lock(*port);
     const HBA_STATUS status = work(*port);
     lock.unlock();
-    sim::killProcessIfFaultRequiresIt(fault);  // tests what happens if a program dies after the call
+    sim::killProcessIfFaultRequiresIt(fault);  // does nothing without a fault
     return mustFail ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 

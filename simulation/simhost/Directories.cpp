@@ -129,6 +129,37 @@ static void enterRootFolder(const fs::path& newRoot, const fs::path& currentFold
         exitWithError("cannot enter the new root folder");
 }
 
+// A folder or a link in the root folder of the machine.
+struct RootEntry {
+    fs::path path;
+    int folderDescriptor;  // NO_FOLDER for a link
+};
+static constexpr int NO_FOLDER = -1;
+
+static std::vector<RootEntry> openFoldersOfMachine()
+{
+    std::vector<RootEntry> entries;
+    for (const fs::directory_entry& entry : fs::directory_iterator("/"))
+        // The host gets its own folder /kernel, even if the machine has a folder with this name.
+        if (entry.path() != "/kernel" && (entry.is_symlink() || entry.is_directory()))
+            entries.emplace_back(entry, entry.is_symlink() ? NO_FOLDER : openFolder(entry));
+    return entries;
+}
+
+// Mounts the folders in the new root, and copies the links.
+static void addFoldersOfMachine(const fs::path& newRoot, const std::vector<RootEntry>& entries)
+{
+    for (const RootEntry& entry : entries) {
+        const fs::path target = newRoot / entry.path.filename();
+        if (entry.folderDescriptor == NO_FOLDER) {
+            fs::copy_symlink(entry.path, target);
+            continue;
+        }
+        mountOpenFolderAt(entry.folderDescriptor, target, MS_REC);
+        close(entry.folderDescriptor);
+    }
+}
+
 // Creates a new root folder for the simulated host, with the folders and links of the machine's root folder. The folder
 // /kernel/drv is new, because the code for Solaris stores the settings of the driver there.
 //
@@ -144,28 +175,14 @@ int createHostRootAndOpenBuildFolder(const fs::path& allBuilds)
         exitWithError("cannot open " + allBuilds.string());
     makeFoldersOfRealMachineReadOnly();
 
-    constexpr int IS_LINK = -1;  // marks a link, for which no descriptor is opened
     const fs::path newRoot = "/tmp";
     const fs::path currentFolder = fs::current_path();
-    std::vector<std::pair<fs::directory_entry, int>> entries;
-    for (const fs::directory_entry& entry : fs::directory_iterator("/"))
-        // The host gets its own folder /kernel below, even if the machine has a folder with this name.
-        if (entry.path() != "/kernel" && (entry.is_symlink() || entry.is_directory()))
-            entries.emplace_back(entry, entry.is_symlink() ? IS_LINK : openFolder(entry));
-
+    const std::vector<RootEntry> entries = openFoldersOfMachine();  // opened now, because the new root hides /tmp
     mountTmpfs(newRoot.c_str(), 0755);
-    // The loop below copies all mounts of the machine into the new root. MS_UNBINDABLE excludes the new root itself.
+    // The next step copies all mounts of the machine into the new root. MS_UNBINDABLE excludes the new root itself.
     if (mount(nullptr, newRoot.c_str(), nullptr, MS_UNBINDABLE, nullptr))
         exitWithError("cannot exclude the new root from other mounts");
-    for (const auto& [entry, folderDescriptor] : entries) {
-        const fs::path target = newRoot / entry.path().filename();
-        if (folderDescriptor == IS_LINK) {
-            fs::copy_symlink(entry, target);
-            continue;
-        }
-        mountOpenFolderAt(folderDescriptor, target, MS_REC);
-        close(folderDescriptor);
-    }
+    addFoldersOfMachine(newRoot, entries);
     createFolder(newRoot / "kernel/drv");
     enterRootFolder(newRoot, currentFolder);
     return writableBuilds;
@@ -184,32 +201,37 @@ void createWritableFolder(const fs::path& path)
     }
 }
 
-// `allBuilds` contains all builds of the project. One of them is the build to which this program belongs.
+// Opens one of the OVERLAY_FOLDERS, without the changes of a simulated host.
+static int openOriginalFolder(const char* path)
+{
+    // This folder exists if this host is started inside another simulated host. The folder at `path` is then an
+    // overlay.
+    const fs::path original = ORIGINAL_FOLDERS / fs::path(path).relative_path();
+    return openFolder(fs::exists(original) ? original : fs::path(path));
+}
+
+// `allBuilds` contains all builds of the project. `writableBuilds` is an open descriptor of this folder.
 void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& allBuilds, int writableBuilds)
 {
     // Opens all folders first, because the mounts below can hide them.
     const int projectDescriptor = openFolder(project), thisBuildDescriptor = openFolder(getFolderOfThisBuild());
-    std::vector<int> originals;  // the unchanged folders of the machine, see ORIGINAL_FOLDERS
-    for (const char* path : OVERLAY_FOLDERS) {
-        // ORIGINAL_FOLDERS exists if this host is started inside another simulated host. The folder at `path` is then
-        // an overlay.
-        fs::path original = ORIGINAL_FOLDERS / fs::path(path).relative_path();
-        originals.push_back(openFolder(fs::exists(original) ? original : fs::path(path)));
-    }
+    std::vector<int> originals;
+    for (const char* path : OVERLAY_FOLDERS)
+        originals.push_back(openOriginalFolder(path));
 
     createDeviceFolder();
     for (const auto& folder : EMPTY_FOLDERS)
         mountTmpfs(folder.path, folder.mode);
     for (size_t i = 0; i < originals.size(); ++i)
         mountOverlay(OVERLAY_FOLDERS[i], originals[i]);
+    // The simulated host has its own counter for the events of devices.
     writeFile("/run/simhost/events", "1\n", 0644);
     if (mount("/run/simhost/events", DEVICE_EVENT_COUNT_FILE, nullptr, MS_BIND, nullptr))
         exitWithError(std::string("cannot mount ") + DEVICE_EVENT_COUNT_FILE);
     // The folder of the project can be below one of the folders that have just been mounted, for example /tmp. So it
     // must be mounted after them.
     mountOpenFolderAt(projectDescriptor, project, MS_REC);
-    // The folder of all builds must be writable, but the other folders of the real machine are now read-only. So this
-    // folder is mounted from the descriptor that createHostRootAndOpenBuildFolder() has opened before.
+    // The folders of the real machine are now read-only. Only the descriptor `writableBuilds` still allows changes.
     createFolder(allBuilds);
     if (move_mount(writableBuilds, "", AT_FDCWD, allBuilds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         exitWithError("cannot mount " + allBuilds.string());

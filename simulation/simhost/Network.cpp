@@ -235,9 +235,9 @@ void connectHostToNetwork(const NetworkPlace& place)
     constexpr int DISABLE_CHECK = 0;
     std::ofstream("/proc/sys/net/ipv6/conf/default/accept_dad") << DISABLE_CHECK;
 
-    const int host = openNamespace("/proc/self/ns/net");
-    const int network = enterOrCreateNetworkNamespace(place.network);
-    waitForAndReserveIpAddress(place);
+    const int hostNamespace = openNamespace("/proc/self/ns/net");
+    const int networkNamespace = enterOrCreateNetworkNamespace(place.network);
+    waitForAndReserveIpAddress(place);  // in the namespace of the network
 
     // Connect the host to the bridge by a pair of virtual interfaces. The interface on the bridge has the address of
     // the host as its name.
@@ -246,19 +246,20 @@ void connectHostToNetwork(const NetworkPlace& place)
     std::string commands = "link add name eth0 address " + createMacAddressFromIp(place.address) +
                            " type veth peer name " + bridgeEnd + " netns " + networkFile + "\n";
     commands += "address add " + place.address + "/24 dev eth0\n";
-    if (place.ipv6Address != "::")
+    const bool hasIpv6Address = place.ipv6Address != "::";
+    if (hasIpv6Address)
         commands += "address add " + place.ipv6Address + "/64 dev eth0 nodad\n";
     commands += "link set dev eth0 up\n";
-    enterNetworkNamespace(host);
+    enterNetworkNamespace(hostNamespace);
     runIpCommands(commands);
-    enterNetworkNamespace(network);
+    enterNetworkNamespace(networkNamespace);
     runIpCommands("link set dev " + bridgeEnd + " master switch up\n");
     waitUntilInterfaceIsConnected(bridgeEnd);
-    enterNetworkNamespace(host);
+    enterNetworkNamespace(hostNamespace);
     waitUntilInterfaceIsConnected("eth0");
     waitForIpv6Address(place.ipv6Address);
-    close(network);
-    close(host);
+    close(networkNamespace);
+    close(hostNamespace);
 }
 
 void setHostName(const NetworkPlace& place)

@@ -37,15 +37,14 @@ struct WritePlan {
 //   next call must make the change.
 inline void testWriteFailures(const WritePlan& plan)
 {
-    // Saves time: if the native method repeats a call more than three times, only three of these calls fail.
-    constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.prepare();
     // The native method makes the change after it has called all getters, and before it calls a setter.
     const auto checkJavaFailure = [&](const std::string& call, const Java& result) {
+        const bool mustBeDone = isSetter(call);
         EXPECT_EQ(result, JAVA_EXCEPTION) << call;
-        EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
-        if (isSetter(call))
-            plan.prepare();
+        EXPECT_EQ(plan.isDone(), mustBeDone) << call;
+        if (mustBeDone)
+            plan.prepare();  // undoes the change
     };
     const Java unfailedResult = FrontEnd::repeatWithEachJavaCallFailing(plan.write, checkJavaFailure);
     EXPECT_EQ(unfailedResult, RM_STATUS_OK);
@@ -59,6 +58,8 @@ inline void testWriteFailures(const WritePlan& plan)
                                    << (hasFailed ? ", so the next call must make the change"
                                                  : ", so it must have made the change");
     };
+    // Saves time: if the native method repeats a call more than three times, only three of these calls fail.
+    constexpr size_t MAX_SIMILAR_CALLS = 3;
     testWithEachCallFailing({.prepare = plan.prepare,
                              .operation = [&] { return uint32_t(plan.write().number()); },
                              .check = checkAdapterFailure,
@@ -74,7 +75,7 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
     const std::string vendorSpecificRefusal = "ff 40 40";
     agent.replyNormally();
     agent.sendOrder("refuse " + opcode + " " + vendorSpecificRefusal);
-    const Java refused =
+    const Java resultWithoutException =
         FrontEnd::repeatWithEachJavaCallFailing(write, [&](const std::string& call, const Java& result) {
             EXPECT_EQ(result, JAVA_EXCEPTION) << call;
             // The native method calls getters before it sends the request, and setters afterwards.
@@ -82,8 +83,10 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
             EXPECT_EQ(hasSentRequest, isSetter(call)) << call;
             agent.sendOrder("forget");
         });
-    EXPECT_GT(refused.number(), 0);
-    EXPECT_LT(refused.number(), FIRST_JNI_STATUS);
+    // In the last run, no call into Java fails. The result must then be a status of the agent, and not of the bridge
+    // to Java.
+    EXPECT_GT(resultWithoutException.number(), 0);
+    EXPECT_LT(resultWithoutException.number(), FIRST_JNI_STATUS);
     const std::vector<std::string> requests = agent.receivedRequests();
     agent.replyNormally();
     constexpr size_t OPCODE_OFFSET = 8;

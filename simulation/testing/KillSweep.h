@@ -123,7 +123,7 @@ inline uint32_t readAttributes(int board)
 
 // Runs the operation and kills its process, and then runs the check in a new process. Returns false without a check if
 // the operation did not make the call `tested` this time, for example because it needed fewer polls.
-inline bool killProcessAtCallAndCheckRecovery(const SweepPlan& plan, const std::set<int>& boards,
+inline bool killProcessAtCallAndCheckRecovery(const SweepPlan& plan, const std::set<int>& changedBoards,
                                               const TestedCall& tested, Kill kill)
 {
     SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(tested));
@@ -135,15 +135,19 @@ inline bool killProcessAtCallAndCheckRecovery(const SweepPlan& plan, const std::
                       .kill = kill};
     const bool wasKilled = !runOperationInNewProcess(plan, fault).has_value();
     if (!wasKilled) {
+        // The operation can make this call fewer times than before, but must make it at least once.
         EXPECT_GT(std::ranges::count(listRecordedCalls(), tested.call), 0)
             << "the operation did not repeat a call: prepare() must restore its initial state";
         return false;
     }
     ChildProcess nextProcess([&] {
         ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
-        Outcome outcome{tested.call, tested.callsBefore, RM_STATUS_OK, kill == Kill::AfterEffect};
+        Outcome outcome{.failedCall = tested.call,
+                        .callsBefore = tested.callsBefore,
+                        .status = RM_STATUS_OK,
+                        .tookEffect = kill == Kill::AfterEffect};
         // Most programs first read the attributes of the ports. So the test does this, too.
-        for (const int board : boards)
+        for (const int board : changedBoards)
             if (const uint32_t status = readAttributes(board))
                 outcome.status = status;
         plan.check(outcome);
@@ -154,8 +158,9 @@ inline bool killProcessAtCallAndCheckRecovery(const SweepPlan& plan, const std::
 
 }  // namespace sweeping
 
-// Runs a kill sweep (see the beginning of this file). Returns how often the check has run. The test fails if the check
-// has never run.
+// Repeats the operation twice for each call that can change an adapter. Kills its process immediately before the call,
+// and then immediately after the call has taken effect. Returns how often the check has run, which must be at least
+// once.
 inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
 {
     // Saves time: if the operation repeats a call more than three times, only three of these calls are tested.
@@ -172,14 +177,14 @@ inline size_t testWithProcessKilledAtEachCall(SweepPlan plan)
     AdapterCalls source;
     const std::vector<sweeping::TestedCall> calls = sweeping::runOperationAndChooseCallsToTest(planWithoutKill, source);
 
-    std::set<int> boards;
+    std::set<int> changedBoards;  // each check begins by reading the attributes of these ports
     for (const sweeping::TestedCall& tested : calls)
         if (tested.call.board >= 0)
-            boards.insert(tested.call.board);
+            changedBoards.insert(tested.call.board);
     size_t checked = 0;
     for (const sweeping::TestedCall& tested : calls)
         for (const Kill kill : {Kill::BeforeCall, Kill::AfterEffect})
-            checked += sweeping::killProcessAtCallAndCheckRecovery(plan, boards, tested, kill);
+            checked += sweeping::killProcessAtCallAndCheckRecovery(plan, changedBoards, tested, kill);
     EXPECT_GT(checked, 0u) << "the operation must make a call that can change an adapter";
     return checked;
 }

@@ -71,7 +71,7 @@ inline constexpr char CHIP_SETTINGS[] = "10e", CHIP_ADDITIONAL_SETTINGS[] = "134
 
 // Converged adapters
 inline constexpr char DCB_SETTINGS[] = "415", DCBX_SETTINGS[] = "403", FIP_SETTINGS[] = "40b",
-                      SET_FIP_SETTINGS[] = "40c", FCOE_FORWARDERS[] = "40d", SET_FCOE_FORWARDERS[] = "40e",
+                      SET_FIP_SETTINGS[] = "40c", FCOE_CONNECT_LIST[] = "40d", SET_FCOE_CONNECT_LIST[] = "40e",
                       FOUND_FORWARDERS[] = "40f", EVENT_LOG[] = "432", PERSONALITIES[] = "455",
                       LOGGING_SETTINGS[] = "459", SET_LOG_MODULE[] = "45a", SET_LOG_LEVEL[] = "45b",
                       RESTORE_LOGGING[] = "45c", LOG_CAPTURE[] = "772", VIRTUAL_FUNCTIONS[] = "501",

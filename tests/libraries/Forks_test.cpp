@@ -261,37 +261,37 @@ TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
 
 TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
 {
+    const auto canReadDriverType = [&](const Library& library) {
+        uint32_t type;
+        return LIBRARY_CALL(library, LRM_GetDriverType)(firstPort, &type) == RM_STATUS_OK;
+    };
+    const auto canFindBoard = [&](const Library& library) {
+        constexpr int BOARD_COUNT = 2;  // small_host.scn has two ports, with the boards 0 and 1
+        return LIBRARY_CALL(library, MapRemoteToLocalHba)(firstPort.wwn) < BOARD_COUNT;
+    };
+    const auto canReadLunAttributes = [&](const Library& library) {
+        constexpr uint64_t FIRST_LUN = 0;
+        const HBA_NAME anyTarget = secondPort;  // the call also succeeds if there is no such target
+        uint32_t block[2048], size = sizeof block;
+        return LIBRARY_CALL(library, LRM_GetLunAttributes)(
+                   firstPort, anyTarget, FIRST_LUN, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
+    };
+    const auto canReadFeature = [&](const Library& library) {
+        uint32_t value;
+        return LIBRARY_CALL(library, LRM_GetHBAFeature)(firstPort, FEATURE_NVME_SUPPORTED, &value) == RM_STATUS_OK;
+    };
+
     // In each row, a thread of the parent calls a function of the library, and waits in heldCall, a call to the
-    // adapter. The parent forks during this call.
+    // adapter. The parent forks during this call, while the thread can hold locks of the library.
     const struct {
         const char* title;
         const char* heldCall;
         std::function<bool(const Library&)> useLibrary;
     } cases[] = {
-        {"driver type", "HBA_OpenAdapter",
-         [&](const Library& library) {
-             uint32_t type;
-             return LIBRARY_CALL(library, LRM_GetDriverType)(firstPort, &type) == RM_STATUS_OK;
-         }},
-        {"board of a port", "HBA_OpenAdapter",
-         [&](const Library& library) {
-             constexpr int BOARD_COUNT = 2;  // small_host.scn has two ports, with the boards 0 and 1
-             return LIBRARY_CALL(library, MapRemoteToLocalHba)(firstPort.wwn) < BOARD_COUNT;
-         }},
-        {"attributes of a LUN", "HBA_GetFcpTargetMapping",
-         [&](const Library& library) {
-             constexpr uint64_t FIRST_LUN = 0;
-             const HBA_NAME anyTarget = secondPort;  // the call also succeeds if there is no such target
-             uint32_t block[2048], size = sizeof block;
-             return LIBRARY_CALL(library, LRM_GetLunAttributes)(firstPort, anyTarget, FIRST_LUN,
-                                                                reinterpret_cast<RM_AttributeBlock*>(block),
-                                                                &size) == RM_STATUS_OK;
-         }},
-        {"feature of a port", "KDL_GetDrvInfo",
-         [&](const Library& library) {
-             uint32_t value;
-             return LIBRARY_CALL(library, LRM_GetHBAFeature)(firstPort, FEATURE_NVME_SUPPORTED, &value) == RM_STATUS_OK;
-         }},
+        {"driver type", "HBA_OpenAdapter", canReadDriverType},
+        {"board of a port", "HBA_OpenAdapter", canFindBoard},
+        {"attributes of a LUN", "HBA_GetFcpTargetMapping", canReadLunAttributes},
+        {"feature of a port", "KDL_GetDrvInfo", canReadFeature},
     };
     for (const auto& [title, call, useLibrary] : cases) {
         SCOPED_TRACE(title);
@@ -301,7 +301,8 @@ TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
             auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
             heldCall.waitUntilCallIsMade();
 
-            // The child inherits a started library. So it can use the library without starting it, and then end it.
+            // The child inherits a started library. So it can use the library without starting it, and then end it. Its
+            // own calls are not held, because HeldCall holds only one call.
             EXPECT_TRUE(runInChild([&] {
                 return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);
             }));

@@ -7,9 +7,9 @@
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 
-// A job reserves the name of its file, because the repository of a host can contain only one file of this name. A host
-// with a read-only root has no repository.
-class NamesOnReadOnlyRoot : public BatchTest {
+// All firmware files of these tests have the same name. A job copies its file to the repository of each host, which can
+// contain only one file of this name. So the job reserves the name. A host with a read-only root has no repository.
+class FileNamesOnReadOnlyRoot : public BatchTest {
 protected:
     // Makes the root file system of this host read-only.
     static void SetUpTestSuite()
@@ -18,15 +18,15 @@ protected:
     }
 };
 
-TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
+TEST_F(FileNamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
 {
     constexpr char FIRST_VERSION[] = "14.2.0.1", SECOND_VERSION[] = "14.2.0.2";
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
-    const sim::TestAgent agent("batch-root=10.184.0.2", "", "storage_2.scn");
+    const sim::TestAgent agent(/* network */ "batch-root=10.184.0.2", /* setup */ "", "storage_2.scn");
     const TestFolder secondFolder;
 
-    // Only remote hosts have a repository, because the root of this host is read-only. Two jobs that run one after the
-    // other must each write their own file.
+    // Two jobs run one after the other. Each job must write its own file, also when the first job runs again after the
+    // second job.
     const std::string secondFile = writeFirmwareFile(secondFolder, SECOND_VERSION);
     Batch first(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, FIRST_VERSION)), second(BOE_JOB_FIRMWARE, secondFile);
     first.addPort("other", REMOTE_PORT, agent.host());
@@ -38,12 +38,13 @@ TEST_F(NamesOnReadOnlyRoot, AreReservedOnlyForJobsWithRemoteHosts)
     first.runToEnd();
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), FIRST_VERSION);
 
-    // While the first job is running, the second job cannot replace the file on the remote host. A job with only local
-    // ports can run, because this host has no repository.
+    // While the first job is running, the second job cannot replace the file on the remote host.
     first.holdDownloads();
     ASSERT_EQ(BOE_ExecuteBatchJob(first.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(first.waitFor(BOE_CB_FWDL_START));
     EXPECT_EQ(BOE_ExecuteBatchJob(second.id), BOE_RSLT_BUSY);
+
+    // A job with only local ports can run meanwhile, because this host has no repository.
     Batch localJob(BOE_JOB_FIRMWARE, secondFile);
     localJob.addPort(BOE_LOCAL_HOST, localPort);
     localJob.runToEnd();

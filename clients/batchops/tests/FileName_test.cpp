@@ -94,18 +94,18 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
     const sim::TestAgent lateAgent(/* network */ "batch-names=10.180.0.3", /* setup */ "", "storage_2.scn");
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
-    const size_t requestsOfACopy = countFileRequests(lateAgent);  // the host "late" has received one copy until now
+    const size_t requestsPerCopy = countFileRequests(lateAgent);
 
-    // Two jobs can use the same firmware file at the same time. Their callbacks wait until both jobs have begun a
-    // download.
+    // Two jobs use the same firmware file at the same time. The callback of each job waits until both jobs have begun
+    // their downloads.
     const std::string file = writeFirmwareFile(folder, FIRST_VERSION);
     Batch remoteJob(BOE_JOB_FIRMWARE, file), localJob(BOE_JOB_FIRMWARE, file);
     remoteJob.addPort("other", REMOTE_PORT, agent.host());
     localJob.addPort(BOE_LOCAL_HOST, localPort);
     std::latch bothStarted(2);
-    std::atomic<bool> mustWaitForBoth = true;
+    std::atomic<bool> isFirstRun = true;
     remoteJob.afterRecorded = localJob.afterRecorded = [&](const Batch::Event& event) {
-        if (event.reason == BOE_CB_FWDL_START && mustWaitForBoth)
+        if (event.reason == BOE_CB_FWDL_START && isFirstRun)
             bothStarted.arrive_and_wait();
     };
     ASSERT_EQ(BOE_ExecuteBatchJob(localJob.id), BOE_RSLT_SUCCESS);
@@ -115,13 +115,13 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
 
     // The host "late" is added to the remote job, and the job runs again. Only "late" must receive a copy, because the
     // first remote host already has the file.
-    mustWaitForBoth = false;
+    isFirstRun = false;
     remoteJob.addPort("late", REMOTE_PORT, lateAgent.host());
     remoteJob.runToEnd();
     EXPECT_THAT(remoteJob.formatHostEvents("late"), ElementsAre(FWDL_START, FWDL_SUCCESS));
     EXPECT_EQ(readFirmwareVersion(lateAgent.host(), REMOTE_PORT), FIRST_VERSION);
-    EXPECT_EQ(countFileRequests(agent), requestsOfACopy);
-    EXPECT_EQ(countFileRequests(lateAgent), 2 * requestsOfACopy) << "one copy of the test itself, and one of the job";
+    EXPECT_EQ(countFileRequests(agent), requestsPerCopy);
+    EXPECT_EQ(countFileRequests(lateAgent), 2 * requestsPerCopy) << "one copy of the test itself, and one of the job";
 }
 
 TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)

@@ -72,11 +72,9 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     //   - The local host works.
     constexpr HBA_NAME PORT_OF_SILENT_HOST = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
     constexpr uint16_t UNUSED_TCP_PORT = 2000;
-    // These orders define when the simulated adapter 0 runs new firmware, and whether other changes wait for a reset.
-    constexpr char RUN_AFTER_RESTART[] = "adapterctl set 0 activation 1";
-    constexpr char RUN_AT_ONCE[] = "adapterctl set 0 activation 0";
-    constexpr char LET_CHANGES_WAIT[] = "adapterctl set 0 activation-csf 1";
-    const sim::TestAgent rebooting("batch-firmware=10.66.0.3", RUN_AFTER_RESTART, "storage_2.scn");
+    constexpr char RUN_FIRMWARE_AFTER_RESTART[] = "adapterctl set 0 activation 1";
+    const sim::TestAgent rebooting(/* network */ "batch-firmware=10.66.0.3", /* setup */ RUN_FIRMWARE_AFTER_RESTART,
+                                   "storage_2.scn");
     Batch batch(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
     batch.addPort(BOE_LOCAL_HOST, localPort);
     batch.addPort("mixed", OTHER_ADAPTER, agent.host());
@@ -104,18 +102,18 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     EXPECT_EQ(events.at(COPY_EVENTS).reason, BOE_CB_PREEXEC_DONE) << "all copies must end before the first download";
     EXPECT_EQ(events.at(events.size() - LOCAL_HOST_EVENTS).host, BOE_LOCAL_HOST) << "this host must be the last one";
 
-    // The job runs again. "mixed" now reports that the firmware must be written twice, and "rebooting" has changes that
-    // wait for a reset.
-    //
-    // The library reads the result of a download with the request TEST_RESULTS, because an agent runs a download like a
-    // diagnostic test. The agent of "mixed" sends the same reply for both ports.
+    // The job runs again. "mixed" now reports for both ports that the firmware must be written twice. "rebooting" runs
+    // the firmware at once, but has other changes that wait for a reset.
+    constexpr char RUN_FIRMWARE_AT_ONCE[] = "adapterctl set 0 activation 0";
+    constexpr char LET_CHANGES_WAIT[] = "adapterctl set 0 activation-csf 1";
+    // An agent runs a download like a diagnostic test, so the library reads the result with TEST_RESULTS.
     agent.sendOrder(std::string("reply ") + opcodes::TEST_RESULTS + " " +
                     formatDownloadResult(RM_STATUS_ERROR_INT_REBOOT_REQ));
-    rebooting.sendOrder(RUN_AT_ONCE);
+    rebooting.sendOrder(RUN_FIRMWARE_AT_ONCE);
     rebooting.sendOrder(LET_CHANGES_WAIT);
     batch.runToEnd();
-    const std::string twice = withStatus(FWDL_DOWNLOAD_TWICE, RM_STATUS_ERROR_INT_REBOOT_REQ);
-    EXPECT_THAT(batch.formatHostEvents("mixed"), ElementsAre(FWDL_START, twice, FWDL_START, twice))
+    const std::string mustWriteTwice = withStatus(FWDL_DOWNLOAD_TWICE, RM_STATUS_ERROR_INT_REBOOT_REQ);
+    EXPECT_THAT(batch.formatHostEvents("mixed"), ElementsAre(FWDL_START, mustWriteTwice, FWDL_START, mustWriteTwice))
         << "the file must not be copied again";
     EXPECT_THAT(batch.formatHostEvents("rebooting"),
                 ElementsAre(FWDL_START, withStatus(FWDL_RESET_PENDING, RM_STATUS_CHANGES_WAIT)));
@@ -142,14 +140,14 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
                 ElementsAre(COPY_START, withStatus(COPY_FAILED, RM_STATUS_ERROR)));
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), oldVersion);
 
-    // The callback does not receive the failure of this copy, so the job must report it later, for each port. With
-    // NO_WAIT, the callback would receive the failure, so the test switches the callback off.
+    // The file of this job exists, but it cannot be copied to the remote host. The callback does not receive this
+    // failure, so the job must report it when it runs.
     std::optional<Batch> job;
     for (const int wait : {WAIT, NO_WAIT}) {
         SCOPED_TRACE(wait == WAIT ? "BOE_PreExecuteBatchJob() waits" : "BOE_PreExecuteBatchJob() does not wait");
         job.emplace(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
         job->addPort("other", REMOTE_PORT, agent.host());
-        job->setCallbackEnabled(wait == WAIT);
+        job->setCallbackEnabled(wait == WAIT);  // with NO_WAIT, the callback would receive the failure
         agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
         ASSERT_EQ(BOE_PreExecuteBatchJob(job->id, wait), BOE_RSLT_SUCCESS);
         waitUntilNotRunning(*job);
@@ -163,14 +161,13 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
         EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), oldVersion);
     }
 
-    // The job from the last round of the loop copies its file again, this time successfully. Then it can write the
-    // firmware.
+    // The last job copies its file again, this time successfully. Then it can write the firmware.
     ASSERT_EQ(BOE_PreExecuteBatchJob(job->id, WAIT), BOE_RSLT_SUCCESS);
     job->runToEnd();
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
 
-    // This job names its file without a directory, so it uses the file in the repository of the local host. The job
-    // above has imported its newer file into this repository.
+    // A file name without a directory means the file in the repository of the local host. The last job has imported its
+    // newer file into this repository.
     Batch jobWithoutPath(BOE_JOB_FIRMWARE, "new.grp");
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     jobWithoutPath.runToEnd();
@@ -184,12 +181,14 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownloadAndCloseEndsAWaitingCall)
     batch.addPort("other", REMOTE_PORT, agent.host());
     batch.addPort(BOE_LOCAL_HOST, localPort);
 
-    // The agent does not reply to the first request for the result, for which the job waits half a minute. So the
-    // download takes that long. The order "times" makes the agent reply to later requests.
-    agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
-    agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " 1");
+    // The first download takes half a minute, because the agent does not reply to the first request for its result.
+    const auto delayFirstDownload = [&] {
+        agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
+        agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " 1");  // for one request only
+    };
+    delayFirstDownload();
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-    const auto hasDownloadStarted = [&] {
+    const auto hasDownloadStarted = [&] {  // an agent runs a download like a diagnostic test
         return agent.query("opcodes").find(opcodes::DOWNLOAD_AS_TEST) != std::string::npos;
     };
     while (!hasDownloadStarted() && !batch.count(BOE_CB_JOB_DONE))
@@ -203,8 +202,7 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownloadAndCloseEndsAWaitingCall)
     EXPECT_EQ(batch.events().back().reason, BOE_CB_FWDL_START) << "the result must not be reported after the cancel";
     EXPECT_NE(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 
-    // A second job is paused, while another thread is waiting in BOE_PreExecuteBatchJob() for this job. When the job is
-    // closed, BOE_PreExecuteBatchJob() must return.
+    // BOE_CloseBatchJob() must end a call of BOE_PreExecuteBatchJob() in which another thread waits for a paused job.
     Batch pausedJob(BOE_JOB_FIRMWARE, writeNewFirmwareFile());
     pausedJob.addPort("other", REMOTE_PORT, agent.host());
     BOE_PauseBatchJob(pausedJob.id);

@@ -151,24 +151,25 @@ TEST_F(Jobs, CanBePausedResumedCancelledAndClosedAtAnyMoment)
 
 TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 {
-    // In the first row, the callback closes the job at the first port. In the second row, it starts the job again after
-    // the first run, and closes it after the second run.
+    // In the first row, the callback closes the job at the start of a port. In the second row, it starts the job again
+    // after the first run, and closes it after the second run.
+    constexpr int HOSTS = 5, PORTS_PER_HOST = 1;
     const struct {
         BOE_CALLBACK_REASON closingReason;
         size_t expectedFinishedPorts;
     } rows[] = {
         {.closingReason = BOE_CB_DPDL_START, .expectedFinishedPorts = 0},
-        {.closingReason = BOE_CB_JOB_DONE, .expectedFinishedPorts = 2 * 5},  // both runs have finished all five ports
+        {.closingReason = BOE_CB_JOB_DONE, .expectedFinishedPorts = 2 * HOSTS},  // all ports, in both runs
     };
-    constexpr int HOSTS = 5, PORTS_PER_HOST = 1;
     const size_t threadsBefore = countLivingThreads();
     for (const auto& row : rows) {
         SCOPED_TRACE("closed at " + formatReason(row.closingReason));
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
         addHosts(batch, HOSTS, PORTS_PER_HOST);
         batch.afterRecorded = [&](const Batch::Event& event) {
-            const bool isFirstEnd = event.reason == BOE_CB_JOB_DONE && batch.count(BOE_CB_JOB_DONE) == 1;
-            if (isFirstEnd) {
+            // A closed job does not report BOE_CB_JOB_DONE, so the job of the first row is not started again.
+            const bool isEndOfFirstRun = event.reason == BOE_CB_JOB_DONE && batch.count(BOE_CB_JOB_DONE) == 1;
+            if (isEndOfFirstRun) {
                 EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
             } else if (event.reason == row.closingReason) {
                 BOE_CloseBatchJob(batch.id);

@@ -55,7 +55,8 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     ASSERT_THAT(pushRecordAndTakeEvents(), ElementsAre(HBALIST_ADDED));
 
-    // Each row changes a field. The change must be reported, unless the field does not use the changed bytes.
+    // Each row changes a field, in addition to the changes of the rows above. The change must be reported, unless the
+    // field does not use the changed bytes.
     constexpr bool REPORTED = true, NOT_REPORTED = false;
     const struct {
         const char* field;
@@ -83,8 +84,7 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
         EXPECT_THAT(pushRecordAndTakeEvents(), IsEmpty()) << "the same record must not be reported again";
     }
 
-    // This push without the port follows immediately. The missing port would not be noticed if the list compared times
-    // in whole seconds.
+    // The list must notice a missing port even if the last push with this port has arrived within the same second.
     EXPECT_THAT(pushAndTakeEvents({}), ElementsAre(HBALIST_UNDISCOVERED));
 }
 

@@ -187,10 +187,9 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const Events removed = eventsOfAllRemotePorts(HBALIST_REMOVED);
 
-    // The program removes two hosts, but only `addedHost` is in the host list. The ports of `addedHost` must be removed
-    // at once.
-    char addedHost[] = "10.64.0.2", unknownHost[] = "10.64.0.9";
-    char* hosts[] = {unknownHost, addedHost};
+    // The program removes two hosts, but only `listedHost` is in the host list. Its ports must be removed at once.
+    char listedHost[] = "10.64.0.2", unknownHost[] = "10.64.0.9";
+    char* hosts[] = {unknownHost, listedHost};
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), HOST_REMOVED);
     EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, REMOTE_PORTS)) << "the ports of the host stay in the list";
     EXPECT_EQ(mainListener.takeEvents(), removed);
@@ -199,7 +198,8 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     // HBAList_AddOOBHostA() must also start a cycle, which finds the ports of the host. This is only possible while no
     // other cycle is running.
     runCycle(mainListener);
-    EXPECT_EQ(HBAList_AddOOBHostA(addedHost, START_CYCLE), OOB_HOST_ADDED);
+    EXPECT_EQ(HBAList_AddOOBHostA(listedHost, START_CYCLE), OOB_HOST_ADDED);
+    // waitFor() counts all events since the start, also those that takeEvents() has removed.
     EXPECT_TRUE(mainListener.waitFor(HBALIST_ADDED, LOCAL_PORTS + 2 * REMOTE_PORTS))
         << "the remote ports have not been added for the second time";
     runCycle(mainListener);
@@ -213,10 +213,11 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
 
 TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
 {
-    // The list also contains a second remote host, which has one port, and an IPv6 address.
+    // The list also contains the port of a second remote host, which the program adds by its IPv6 address. The IPv4
+    // address of this host is for the test agent.
     constexpr size_t FIBRE_CHANNEL_PORTS = 2;  // of the first remote host; its other ports are iSCSI and NIC functions
     constexpr size_t IPV6_PORTS = 1;
-    const sim::TestAgent ipv6Host("host-list=10.64.0.3,fd64::3", "", "many_targets.scn");
+    const sim::TestAgent ipv6Host(/* network */ "host-list=10.64.0.3,fd64::3", /* setup */ "", "many_targets.scn");
     startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     char ipv6Address[] = "fd64::3";
     EXPECT_EQ(HBAList_AddOOBHostA(ipv6Address, NO_CYCLE), OOB_HOST_ADDED);

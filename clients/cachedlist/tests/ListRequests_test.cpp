@@ -106,10 +106,10 @@ static void startList(Listener& listener)
     HBAList_EnumHbasV5(Listener::callback, &listener);
 }
 
-TEST(ListRequests, OfAnotherProcessReportTheirChangesToAClientThatRegistersLater)
+TEST(ListRequests, SleepingClientReceivesTheMissedChange)
 {
     // A client sleeps while a new daemon replaces the old daemon, and runs a single discovery cycle for another
-    // process. When the client registers later, it must receive the change that this cycle has found.
+    // process. After the client has woken up, it must receive the change that this cycle has found.
 
     // The client receives both ports of this host, and then sleeps.
     const sim::DaemonOnRequest daemon;
@@ -120,7 +120,7 @@ TEST(ListRequests, OfAnotherProcessReportTheirChangesToAClientThatRegistersLater
         raise(SIGSTOP);
         EXPECT_TRUE(listener.waitFor(HBALIST_TARGETS_CHANGED, 1)) << "the client has missed the new target";
     });
-    ASSERT_EQ(waitpid(client.pid(), nullptr, WUNTRACED), client.pid());
+    ASSERT_EQ(waitpid(client.pid(), nullptr, WUNTRACED), client.pid());  // waits until the client sleeps
 
     // The daemon ends, and a port gets a new target. Another process starts a new daemon, whose cycle finds the target.
     sim::DaemonOnRequest::stop();
@@ -133,7 +133,7 @@ TEST(ListRequests, OfAnotherProcessReportTheirChangesToAClientThatRegistersLater
     });
     EXPECT_TRUE(otherProcess.waitForSuccess()) << "see the failures of the other process";
 
-    // The client wakes up.
+    // The client wakes up. Its library notices the new daemon, and registers with it.
     kill(client.pid(), SIGCONT);
     EXPECT_TRUE(client.waitForSuccess()) << "see the failures of the client";
 }

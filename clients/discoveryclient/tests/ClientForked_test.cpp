@@ -31,9 +31,7 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
         callbackMayReturn.wait();
         Callbacks::callback(reason, callbacks);
     };
-    // A reason other than 0 tells the client that the first discovery cycle of the daemon has already ended.
-    constexpr uint32_t REASON_OF_FIRST_CYCLE = REQUESTED_CYCLE_WITH_CHANGE;
-    ScriptedDaemon daemon({portBytes(1)}, REASON_OF_FIRST_CYCLE);
+    ScriptedDaemon daemon({portBytes(1)}, FIRST_CYCLE_HAS_ENDED);
     HBADisc_RegisterCallBack(slowCallback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     ASSERT_TRUE(daemon.waitForRegistrations(1));
@@ -41,17 +39,19 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     daemon.push(CYCLE_WITH_CHANGE);
     callbackEntered.acquire();
 
-    // The parent begins an iteration over its two ports. The first child ends the client, which clears the list of this
-    // child.
+    // The parent begins an iteration over its two ports.
+    constexpr int PORT_COUNT = 2;
     hba_discovery_info info;
-    EXPECT_EQ(HBADisc_GetFirstHba(&info), 2);
+    EXPECT_EQ(HBADisc_GetFirstHba(&info), PORT_COUNT);
+
+    // The first child ends the client, which clears the list of this child.
     EXPECT_TRUE(runInChild([] {
         HBADisc_Terminate();
         return listedPorts().empty();
     })) << "the child still has ports after HBADisc_Terminate()";
 
-    // The second child continues the iteration of its parent over the ports 2 and 3. Then it starts the client itself,
-    // and must receive the new list with port 4.
+    // The second child continues the iteration of its parent. Then it starts the client itself, and must receive the
+    // new list with port 4.
     std::thread pushAfterSecondRegistration([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(2));
         daemon.setPorts({portBytes(4)});
@@ -69,16 +69,15 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     })) << "the child has lost the inherited list, or cannot start the client";
     pushAfterSecondRegistration.join();
 
-    // The parent continues its iteration. Its callback is still in the call for the ports 2 and 3, and must receive
-    // port 4 afterwards.
+    // The parent continues its iteration. Its callback returns from the call for the ports 2 and 3, and must then
+    // receive port 4.
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     callbackMayReturn.count_down();
     std::vector<int> reportedPorts;
-    while (reportedPorts != std::vector{4})
+    while (reportedPorts != std::vector{4})  // skips the call for the ports 2 and 3
         reportedPorts = m_callbacks.takeCalls(1).back().ports;
 
-    // The parent has registered. After that, the second child has registered, and ended its registration. The first
-    // child has sent no request.
+    // The first request comes from the parent, and the others from the second child. The first child has sent none.
     EXPECT_EQ(takeRequestNames(daemon, 3), (Requests{"REGISTER", "REGISTER", "UNREGISTER"}));
 }
 

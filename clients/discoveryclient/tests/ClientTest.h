@@ -104,6 +104,9 @@ protected:
     static constexpr uint32_t REQUESTED_CYCLE_WITH_CHANGE = CYCLE_WITH_CHANGE | DISC_REASON_FORCED;
     static constexpr uint32_t CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY;
     static constexpr uint32_t REQUESTED_CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY | DISC_REASON_FORCED;
+    // For the constructor of ScriptedDaemon: the daemon has already ended its first cycle. Any reason except 0 means
+    // this.
+    static constexpr uint32_t FIRST_CYCLE_HAS_ENDED = REQUESTED_CYCLE_WITH_CHANGE;
 
     ~ClientTest() override { HBADisc_Terminate(); }
 

@@ -35,7 +35,11 @@ const char* nameOf(Request requests)
 TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 {
     // In each row, the client registers a callback with this mask, sends these requests, and receives a push with
-    // pushReason. If expectedReason contains neither FORCED nor CHANGED, it always contains EVERY.
+    // pushReason. The callback then receives one of these reasons, if the mask allows it:
+    //   - FORCED if the push completes a request of this client
+    //   - otherwise CHANGED if ports have changed
+    //   - otherwise EVERY if a directed update has ended
+    // The reason can also contain other flags of the push or of the mask.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
@@ -95,8 +99,8 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         {EVERY | DIRECTED, NO_REQUEST, EVERY | CHANGED | DIRECTED, EVERY | CHANGED | DIRECTED},
         {EVERY | DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | FORCED | DIRECTED},
 
-        // The end of a directed update is not reported as FORCED if another client has requested it, or while a
-        // requested cycle is still running.
+        // The end of a directed update is not reported as FORCED if another client has requested the update, or while
+        // a requested cycle is still running. Changes are reported as usual.
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, CYCLE, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, BOTH, EVERY | DIRECTED, EVERY | DIRECTED},
@@ -216,19 +220,22 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
 
 TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
 {
-    // If a client sends a request before it has registered with a new daemon, it may not receive the push at the end of
-    // this request. The callback must receive this end nevertheless. A callback that does not return delays the
-    // registration.
+    // The daemon ends, the client sends a request to a new daemon, and only then registers with the new daemon. So the
+    // client may miss the push at the end of this request. Its callback must receive this end nevertheless.
     static std::atomic<bool> isCallbackHeld;
     const auto heldCallback = [](uint32_t reason, void* callbacks) {
         Callbacks::callback(reason, callbacks);
         isCallbackHeld.wait(true);
     };
+    const auto releaseCallback = [] {
+        isCallbackHeld = false;
+        isCallbackHeld.notify_all();
+    };
     for (const Request request : {CYCLE, DIRECTED_UPDATE, NO_REQUEST}) {
         SCOPED_TRACE(std::string("requested ") + nameOf(request));
 
-        // The client registers with a first daemon, and receives a push. Its callback then does not return until the
-        // test allows it. So the client thread will not notice when this daemon ends.
+        // The client registers with a first daemon, and receives a push. Its callback does not return yet, so the
+        // client thread will not notice when this daemon ends.
         std::optional<ScriptedDaemon> daemon(std::in_place);
         isCallbackHeld = true;
         HBADisc_RegisterCallBack(heldCallback, DISC_REASON_FORCED, &m_callbacks);
@@ -244,8 +251,7 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         if (request != NO_REQUEST) {
             EXPECT_NE(daemon->nextRequest(), "") << "the new daemon has not received the request";
         }
-        isCallbackHeld = false;
-        isCallbackHeld.notify_all();
+        releaseCallback();
         ASSERT_TRUE(daemon->waitForRegistrations(1));
 
         // The callback must receive the first push of a new daemon as FORCED, even without a request. After the request
@@ -256,7 +262,8 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = expectedReason, .ports = {2}}}));
 
         // The daemon may have finished the request before the registration. So the client must request a cycle right
-        // after its registration, which causes a push. Without an earlier request, it must not do so.
+        // after its registration, which causes a push. Without an earlier request, the next request must be that of
+        // HBADisc_Terminate(), UNREGISTER.
         HBADisc_Terminate();
         EXPECT_EQ(takeRequestNames(*daemon, 2),
                   (std::vector<std::string>{"REGISTER", request == NO_REQUEST ? "UNREGISTER" : "START_CYCLE"}));
@@ -269,19 +276,19 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
     // client requests the list after each registration.
     constexpr uint32_t MASK = DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
-    // The list changes after the start of the client, but before its registration. The last argument of the daemon
-    // means that its first cycle has already ended.
-    std::optional<ScriptedDaemon> daemon(std::in_place, std::vector{portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
+    // The list changes after the start of the client, but before its registration.
+    std::optional<ScriptedDaemon> daemon(std::in_place, std::vector{portBytes(1)}, FIRST_CYCLE_HAS_ENDED);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     daemon->setPorts({portBytes(2)});
     HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {2}}}));
 
-    // A new daemon has another list, and has already ended its first cycle.
-    daemon.emplace(std::vector{portBytes(3)}, REQUESTED_CYCLE_WITH_CHANGE);
+    // A new daemon has another list. The client registers with this daemon by itself.
+    daemon.emplace(std::vector{portBytes(3)}, FIRST_CYCLE_HAS_ENDED);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
-    // This is the first push since HBADisc_Startup(). The client always reports the first push after a start as FORCED,
-    // even if no cycle was requested and nothing has changed.
+
+    // Until now, the client has only requested lists. This is the first push, which the client always reports as
+    // FORCED, even if no cycle was requested and nothing has changed.
     daemon->push(CYCLE_WITHOUT_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {3}}}))
         << "the first push must count as the reply to HBADisc_Startup()";
@@ -307,7 +314,7 @@ TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
 {
     // The daemon replies to a request for the list only after the client has received a newer list, which the late
     // reply must not replace. The number of the port shows which list it is.
-    ScriptedDaemon daemon({portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
+    ScriptedDaemon daemon({portBytes(1)}, FIRST_CYCLE_HAS_ENDED);
     // Starts the client on another thread, which waits for the reply until sendLateReply() is called.
     const auto startWithLateReply = [&] {
         daemon.holdNextList();
@@ -340,8 +347,8 @@ TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
     sendLateReply(lateStart);
     EXPECT_EQ(listedPorts(), std::vector{4});
 
-    // The second call of HBADisc_RegisterCallBack() starts a second client thread. This thread requests the list, but a
-    // push arrives first. Both client threads must report this push.
+    // The second call of HBADisc_RegisterCallBack() starts a second client thread. This thread requests the list, but
+    // never receives the reply. Both client threads must report the next push nevertheless.
     daemon.holdNextList();
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(daemon.waitForHeldList());

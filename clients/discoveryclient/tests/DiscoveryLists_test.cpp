@@ -195,16 +195,16 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     ASSERT_EQ(HBADisc_GetFirstHbaV3(&info), 5);
 
     // A push replaces the list of five ports by a list of one port. The iteration must keep all five ports.
-    //
-    // This callback must not list the ports, because this would begin another iteration. It is called twice for each
-    // push, because restartClient() has already made another registration.
+    // restartClient() has registered the client once. The next call registers it again, so each push causes two
+    // callbacks.
+    constexpr int REGISTRATIONS = 2;
     std::atomic<int> callbackCount = 0;
     const auto countCallback = [](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); };
     HBADisc_RegisterCallBack(countCallback, DISC_REASON_CHANGED, &callbackCount);
-    ASSERT_TRUE(daemon.waitForRegistrations(2));
+    ASSERT_TRUE(daemon.waitForRegistrations(REGISTRATIONS));
     daemon.setPorts({portBytes(1)});
     daemon.push(CYCLE_WITH_CHANGE);
-    while (callbackCount < 2)
+    while (callbackCount < REGISTRATIONS)
         std::this_thread::yield();
     checkDetailsOfAllPorts();
 
@@ -214,7 +214,7 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     EXPECT_EQ(HBADisc_GetNextHbaV3(&info), NEXT_PORT_FOUND);
     EXPECT_EQ(info.info.wwpn, wwn(ISCSI_PORT));
 
-    // The client has ended, so a new iteration finds no ports.
+    // The client has ended, so a new iteration finds no ports, and the former ports have no targets any more.
     constexpr uint32_t UNCHANGED = 77;
     info.targetCount = UNCHANGED;
     EXPECT_EQ(HBADisc_GetFirstHbaV3(&info), 0) << "there must be no ports";

@@ -66,6 +66,7 @@ const struct {
     {"a pipe", [](const std::string& path) { return mkfifo(path.c_str(), 0666) == 0; }},
     {"a link", [](const std::string& path) { return symlink("/etc/passwd", path.c_str()) == 0; }},
     {"a link to nothing", [](const std::string& path) { return symlink("/dev/shm/nothing", path.c_str()) == 0; }},
+    // The file behind this link belongs to root. Root must replace it nevertheless, because all users can write it.
     {"a hard link to a file that all users can write",
      [](const std::string& path) { return link(ROOTS_FILE, path.c_str()) == 0; }},
     {"a directory",
@@ -98,22 +99,20 @@ bool canUseAllPorts()
 
 TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
-    // Root must replace a file that all users can write, even if the file belongs to root. In one row of
-    // FILES_OF_OTHER_USER, the other user creates a hard link to such a file.
     ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0), 0);
     ASSERT_EQ(chmod(ROOTS_FILE, 0666), 0);
     for (const auto& [kind, create] : FILES_OF_OTHER_USER) {
         SCOPED_TRACE(kind);
 
-        // Another user creates the files, and keeps them open.
+        // Another user creates the files, and keeps them open. The test opens them on his behalf.
         removeFilesOfLibrary();
         ASSERT_TRUE(createFilesOfLibraryAsStranger(create));
         std::vector<Descriptor> openedByStranger;
         for (const std::string& path : LIBRARY_FILES)
             openedByStranger.emplace_back(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW));
 
-        // Root opens the semaphores and uses all ports. Meanwhile, the other user truncates his files. This would crash
-        // the process of root if it had mapped one of them into its memory.
+        // Root opens the semaphores and uses all ports. Meanwhile, the files of the other user are truncated through
+        // his descriptors. This would crash the process of root if it had mapped one of these files into its memory.
         EXPECT_TRUE(runInOtherProcess([&] {
             const bool areOpen = openSemaphores();
             for (const Descriptor& file : openedByStranger)
@@ -121,7 +120,7 @@ TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
             return areOpen && canUseAllPorts();
         }));
 
-        // The ports of a killed process are free again.
+        // The new files work like the usual ones: the ports of a killed process are free again.
         OtherProcess([] {
             return openSemaphores() && acquireAllAdapterSemaphores(PORT_2.name) == RM_STATUS_OK;
         }).kill();

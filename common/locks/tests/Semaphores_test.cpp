@@ -248,8 +248,8 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 
-    // The port holders' file is missing. A process that is not root must neither create it nor wait for the semaphore
-    // that this process holds.
+    // This process holds PORT_0, and the file in which processes lock their ports is missing (see SemaphoresHolders.h).
+    // A process that is not root must neither create this file nor wait for the port.
     const AdapterLock lock(PORT_0.board);
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
     OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).finish();

@@ -182,28 +182,30 @@ public:
     OtherSetfacl& operator=(const OtherSetfacl&) = delete;
 };
 
+// Returns a script for OtherSetfacl that removes the access lists of all files except for this one. The arguments of
+// setfacl are options, and paths of descriptors such as /proc/1/fd/3. So the script recognizes the file by its inode.
+static std::string createScriptThatSkips(const std::string& file)
+{
+    const std::string skipOptions = "case $argument in /proc/*) ;; *) continue;; esac\n";
+    const std::string skipFile = "[ $(stat -Lc %i $argument) = " + std::to_string(readInode(file)) + " ] && continue\n";
+    return "for argument; do\n" + skipOptions + skipFile + "/tmp/real -b $argument\ndone\n";
+}
+
 TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
 {
-    // OtherSetfacl replaces the program setfacl, so that it always fails. So no group gets access, and there is nothing
-    // to remove.
+    // setfacl always fails. So no group gets access, and there is nothing to remove.
     {
         const OtherSetfacl broken("exit 1");
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     }
 
-    // The groups have access. Then a script replaces setfacl. It removes the access from all files except for the
-    // repository, so RemoveGroupPrivileges() must fail.
+    // The groups have access. Then setfacl removes the access from all files except for the repository, so
+    // RemoveGroupPrivileges() must fail. Root must still protect its settings from the members.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
-        // The script calls the real setfacl, /tmp/real, for each path in its arguments. These are paths of descriptors,
-        // such as /proc/1/fd/3. So the script recognizes the repository by its inode.
         const std::string repository = INSTALL + "repository";
-        const std::string inode = std::to_string(readInode(repository));
-        const std::string skipOptions = "case $argument in /proc/*) ;; *) continue;; esac\n";
-        const std::string skipRepository = "[ $(stat -Lc %i $argument) = " + inode + " ] && continue\n";
-        const OtherSetfacl incomplete("for argument; do\n" + skipOptions + skipRepository +
-                                      "/tmp/real -b $argument\ndone\n");
+        const OtherSetfacl incomplete(createScriptThatSkips(repository));
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(readPermissionsOfAdmin(repository), "rwx");
         EXPECT_TRUE(canManagementGroupsWriteSettings())
@@ -230,10 +232,10 @@ TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
 {
     // If a group is deleted and created again, its old id can belong to another group. So AddGroupPrivileges() stores
-    // the ids in the settings note.
+    // the ids, and later removes the access of old ids.
 
-    // The groups have access. An administrator also gives the user 1234 access to the log, whatever groups he is in.
-    // readPermissions() runs as this user.
+    // The groups have access. The user 1234, as whom readPermissions() runs, also gets access to the log for himself.
+    // He must keep this access until the end of the test.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const gid_t oldId = getGroupId("vtmadmin"), idOfUsers = getGroupId("vtmuser");
     const std::string log = DATA + "logs/rm.log";
@@ -255,8 +257,8 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     }
 
-    // Now setfacl works. The old id of vtmadmin loses its access as a group. The new id of vtmadmin and the id of
-    // vtmuser have access.
+    // Now setfacl works. The old id of vtmadmin has no more access than other users (NO_GROUP). The new id of vtmadmin
+    // and the id of vtmuser have access.
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
         EXPECT_EQ(readPermissions(oldId, path), readPermissions(NO_GROUP, path)) << path;

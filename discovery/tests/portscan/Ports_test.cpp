@@ -82,8 +82,9 @@ TEST_F(Ports, OfLocalAndRemoteHostsAreListed)
 
 TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
 {
-    // HBADisc_GetTargetMappings() returns the number of targets that did not fit into the buffer. `count` is the
-    // capacity before the call, and the number of copied targets after it.
+    // HBADisc_GetTargetMappings() returns the number of targets that did not fit into the buffer. This is 0 if all
+    // targets were copied, and also if nothing was found. `count` is the capacity before the call, and the number of
+    // copied targets after it.
     constexpr int ALL_COPIED = 0, ONE_LEFT = 1, NOTHING_FOUND = 0;
     constexpr int ADDRESSES_COPIED = 0, UNKNOWN_PORT = 2;  // results of HBADisc_GetVirtualFunctionAddrs()
     constexpr uint32_t CAPACITY = 4;
@@ -126,20 +127,24 @@ TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
     EXPECT_EQ(HBADisc_GetTargetMappings(secondWwpn, targets, &count), NOTHING_FOUND);
     EXPECT_EQ(count, CAPACITY) << "the second port is not the current one, so the count must not change";
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
+    count = CAPACITY;
     EXPECT_EQ(HBADisc_GetiSCSITargets(secondWwpn, targets, &count), ALL_COPIED);
     EXPECT_EQ(count, 1u) << "the removed target must be missing now";
 
-    // The third port is the remote one, which has a virtual port. The buffer has space for one of the virtual port's
-    // targets.
+    // The third port is the remote one, which has a virtual port.
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     discovery_vport_info vport;
     count = 1;
     EXPECT_EQ(HBADisc_GetVPorts(info.info.wwpn, &vport, &count), ALL_COPIED);
     ASSERT_EQ(count, 1u);
     EXPECT_EQ(vport.wwpn, VIRTUAL_PORT);
+
+    // The buffer has space for one of the virtual port's targets.
+    count = 1;
     EXPECT_EQ(HBADisc_GetVPortTargets(info.info.wwpn, VIRTUAL_PORT, targets, &count), int(vport.targetCount) - 1);
     EXPECT_EQ(count, 1u);
-    EXPECT_EQ(HBADisc_GetVPortTargets(info.info.wwpn, firstWwpn, targets, &count), 0);
+    count = 1;
+    EXPECT_EQ(HBADisc_GetVPortTargets(info.info.wwpn, firstWwpn, targets, &count), NOTHING_FOUND);
     EXPECT_EQ(count, 0u) << "this is not the name of a virtual port";
     EXPECT_EQ(HBADisc_GetNextHba(&info), END_OF_ITERATION);
 }

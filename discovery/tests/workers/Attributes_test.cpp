@@ -20,7 +20,7 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 {
     // The host reports the attributes that WorkerTest.h defines, such as MAKER and VPD_MODEL, and the attributes below.
     // The entry `port` contains data of an earlier reading, which must not remain.
-    constexpr uint32_t EXTENDED_SUPPORT = 2;  // the port supports the extended attributes
+    constexpr uint32_t EXTENDED_SUPPORT = 2;
     HBA_info_v4& info = port.GetHbaInfo();
     info.adapterType = ADAPTER_TYPE_LOCAL;
     copyText(info.modelDescription, "of an earlier reading");
@@ -42,6 +42,7 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     EXPECT_EQ(info.pciFunction, PCI_FUNCTION);
     EXPECT_EQ(info.pciBus, PCI_BUS);
     EXPECT_EQ(info.physicalPort, 0) << "only converged functions have a physical port number";
+    // Each of the four attributes that were set above causes one flag. FUNCTION_TYPE_FC_ZEVUDE causes the first flag.
     constexpr uint32_t EXPECTED_FLAGS =
         FUNCTION_FC_SLI4_G7 | FUNCTION_HAS_ADAPTER_ID | FUNCTION_IN_VIRTUAL_MACHINE | FUNCTION_EXTENDED_ATTRIBUTES;
     EXPECT_EQ(info.functionFlags, EXPECTED_FLAGS);
@@ -49,12 +50,12 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     EXPECT_EQ(port.GetLinkStatus(), uint32_t(HBA_PORTSTATE_ONLINE));
 
     // The host does not report the optional attributes, such as VpdModelName. So the model comes from the attribute
-    // Model. In addition, the port is in target mode.
+    // Model.
     constexpr uint16_t UNKNOWN_LOCATION = 0xFFFF;
     for (const uint16_t optional : {PciFunctionNumber, PciBusNumber, AdapterIdString, FabricName, NodeWWN,
                                     VpdPortNumber, VpdModelName, PortState, FunctionType})
         api.attributes.erase(optional);
-    api.attributes[TargetMode] = 1u;
+    api.attributes[TargetMode] = 1u;  // adds a flag to the adapter type
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
     EXPECT_EQ(info.pciFunction, UNKNOWN_LOCATION);
     EXPECT_EQ(info.pciBus, UNKNOWN_LOCATION);

@@ -234,10 +234,11 @@ TEST_F(Hosts, PortsWithoutTargetsOrLinkStateAreListed)
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0);
     EXPECT_EQ(api.countCalls("VPList"), 0);
 
-    // Older hosts report the link state only with the port attributes. PhysicalPortState has no effect, because the
-    // port does not belong to a converged adapter.
+    // Older hosts report the link state only with the port attributes. If the host does not respond, if the port is
+    // busy, or after a general failure, these attributes are requested up to five times.
     constexpr uint32_t UNKNOWN_LINK = 0;
     api.attributes.erase(PortState);
+    // PhysicalPortState has no effect, because the port does not belong to a converged adapter.
     api.portAttributes = {{PortState, uint32_t(HBA_PORTSTATE_LINKDOWN)}, {PhysicalPortState, 3u}};
     const struct {
         RM_STATUS status;
@@ -435,19 +436,20 @@ TEST_F(Hosts, AreReadAgainAfterEachInterval)
         waitForCycle(discoverer);
         return cycles - before;
     };
-    const auto waitForNextCycle = [&] {
-        waitForCycle(discoverer);
+    const auto waitUntilNextCycleBegins = [&] {
+        waitForCycle(discoverer);  // waits for the end of a running cycle
         const int before = cycles;
         while (cycles == before)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
-    const auto areCyclesFrequent = [&] { return canBeDoneWithin(std::chrono::seconds(20), waitForNextCycle); };
+    // The limit of 20 seconds is between the minimum interval of 5 seconds and the default of 90 seconds.
+    const auto areCyclesFrequent = [&] { return canBeDoneWithin(std::chrono::seconds(20), waitUntilNextCycleBegins); };
     api.ports.clear();  // only the number of cycles matters here
 
     // An interval of 3 seconds is below the minimum, so the default of 90 seconds is used.
     const auto start = std::chrono::steady_clock::now();
     discoverer.Startup(3);
-    waitForNextCycle();
+    waitUntilNextCycleBegins();
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(90));
 
     // The minimum is 5 seconds.

@@ -397,8 +397,9 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 
 TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
-    // In each row, one call fails while the port is read. The next lite cycles must read the missing data. The port has
-    // one target and two virtual ports.
+    // Each row reads the port three times: without a failure, with one failure, and with a call that fails each time.
+    // Lite cycles normally only look for changes, but they must also read the missing data. The port has one target and
+    // two virtual ports.
     api.nodes = {createStorage(1, READY)};
     api.vports = {{wwn(11), wwn(21)}, {wwn(12), wwn(22)}};
     api.vportTargets = {{.PortWWN = wwn(1, 0x50)}};
@@ -451,6 +452,7 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
          .failingCall = "GetAllNodeInfo",
          .statuses = {FAILED}},
     };
+    constexpr int MAX_RETRIES = 3;
     runFullCycle();
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
@@ -474,9 +476,10 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
         // The call fails each time: three lite cycles try to read the data again, and later cycles do not.
         api.callStatuses[row.failingCall] = {FAILED};
         row.read();
-        const uint32_t expectedReadPorts[] = {1, 1, 1, 0, 0};
-        for (const uint32_t expectedCount : expectedReadPorts)
-            EXPECT_EQ(runLiteCycleAndCountReadPorts(), expectedCount);
+        for (int retry = 0; retry < MAX_RETRIES; ++retry)
+            EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u);
+        EXPECT_EQ(runLiteCycleAndCountReadPorts(), 0u);
+        EXPECT_EQ(runLiteCycleAndCountReadPorts(), 0u);
 
         // The next row begins with a complete port.
         api.callStatuses.clear();
@@ -487,8 +490,8 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
     // failure must start the retries again.
     api.callStatuses["VPList"] = {FAILED};
     runFullCycle();
-    runLiteCycleAndCountReadPorts();
-    runLiteCycleAndCountReadPorts();
+    for (int retry = 0; retry < MAX_RETRIES - 1; ++retry)
+        runLiteCycleAndCountReadPorts();
     api.callStatuses["GetAllNodeInfo"] = {FAILED};
     EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u);
     api.callStatuses.clear();
@@ -511,11 +514,11 @@ TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 
 TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
 {
-    // For iSCSI functions, a lite cycle also reads the targets and names. A change marks the main list as modified, but
-    // needs no full cycle, so the result is always NO_CHANGE.
+    // A lite cycle only looks for changes that need a full cycle. But for iSCSI functions, it also reads the targets
+    // and names itself. If these have changed, the main list is marked as modified, and the result is still NO_CHANGE.
 
-    // The simulated port becomes an iSCSI function with two targets. A full cycle adds it to the main list again, but
-    // without workers it does not read the targets.
+    // The simulated port becomes an iSCSI function with two targets. A full cycle adds it to the main list again, with
+    // its names. The targets are missing, because workers would read them after this step.
     api.calls.clear();
     simulatedPort().info.functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets = {iscsiTarget("iqn.one"), iscsiTarget("iqn.two")};
@@ -548,6 +551,7 @@ TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
     EXPECT_STREQ(listedPort().GetISCSINames().GetInitiatorName(), "iqn.initiator");
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "Fibre Channel targets must not be read";
 
+    // The names cannot be read. This must not change the port.
     api.callStatuses["iSCSI_GetInitiatorProperties"] = {FAILED};
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     EXPECT_EQ(listedPort().GetTargetCount(), 1u) << "a port whose names cannot be read must not change";

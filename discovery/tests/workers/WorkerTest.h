@@ -37,7 +37,7 @@ protected:
     static constexpr char MAKER[] = "Dovove";
     // The texts of two attributes that can describe the model of the adapter: VpdModelName and Model.
     static constexpr char VPD_MODEL[] = "model in the VPD", OTHER_MODEL[] = "other model text";
-    static constexpr uint16_t FAMILY = 0xE300;
+    static constexpr uint16_t FAMILY = 0xE300;  // the attribute FamilyCode, which is also the adapter type
     static constexpr uint32_t PCI_FUNCTION = 3, PCI_BUS = 7, PHYSICAL_PORT = 5;
     static constexpr HBA_NAME NODE_NAME = wwn(8), FABRIC_NAME = wwn(9);
 

@@ -147,7 +147,7 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
     // not disabled.
     //
     // The comment before each row lists the calls for one port. VPList is called twice, because the first list is too
-    // small.
+    // small. GetAllNodeInfo is called up to five times if the port is busy.
     const struct {
         const char* port;
         uint32_t functionType;
@@ -186,8 +186,27 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
          .callStatuses = {},
          .callsPerPort = 2},
     };
+    // A complete reading always modifies the results, because it does not find this number of targets.
     constexpr uint32_t WRONG_TARGET_COUNT = 7;
-    port.SetOldTargetCount(WRONG_TARGET_COUNT);  // so that a complete reading always modifies the results
+    port.SetOldTargetCount(WRONG_TARGET_COUNT);
+    const auto prepareLists = [&](bool isFirstPortKnown) {
+        ports = std::make_shared<CHbaList>();
+        ports->AddEntry(port);
+        ports->AddEntry(CHbaEntry(wwn(2)));
+        results = std::make_shared<CHbaList>();
+        if (isFirstPortKnown)
+            results->AddEntry(port);
+        results->SetModified(false);
+        slowPorts = std::make_shared<CHbaList>();
+    };
+    const auto runWorkerAndDisableItDuringCall = [&](size_t number) {
+        api.calls.clear();
+        api.duringCall = [this, number] {
+            if (api.calls.size() == number)
+                m_pool.DisableThreads();
+        };
+        runWorker();
+    };
     for (const auto& row : rows) {
         api.attributes[FunctionType] = row.functionType;
         api.adapterAttributes = api.attributes;
@@ -195,29 +214,13 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
         for (size_t lastCall = 1; lastCall <= allCalls + 1; ++lastCall) {
             SCOPED_TRACE(testing::Message() << row.port << ", disabled during call " << lastCall);
 
-            // Prepare the lists of the worker.
-            ports = std::make_shared<CHbaList>();
-            ports->AddEntry(port);
-            ports->AddEntry(CHbaEntry(wwn(2)));
-            results = std::make_shared<CHbaList>();
-            if (row.isKnown)
-                results->AddEntry(port);
-            results->SetModified(false);
-            slowPorts = std::make_shared<CHbaList>();
-
-            // Run the worker, and disable it during the call with the number `lastCall`.
+            prepareLists(row.isKnown);
             api.callStatuses = row.callStatuses;
-            api.calls.clear();
-            api.duringCall = [&] {
-                if (api.calls.size() == lastCall)
-                    m_pool.DisableThreads();
-            };
-            runWorker();
+            runWorkerAndDisableItDuringCall(lastCall);
             EXPECT_EQ(api.calls.size(), std::min(lastCall, allCalls)) << "the last call was " << api.calls.back();
             EXPECT_EQ(slowPorts->GetCount(), 0u);
 
-            // Only a port that was read completely is stored. This modifies the results, because the number of targets
-            // has changed: the old number was WRONG_TARGET_COUNT.
+            // Only a port that was read completely is stored.
             const bool isFirstPortComplete = lastCall > row.callsPerPort;
             EXPECT_EQ(results->IsModified(), isFirstPortComplete);
             if (row.isKnown && !isFirstPortComplete) {

@@ -11,10 +11,12 @@ using testing::MatchesRegex;
 TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 {
     // One job updates the firmware of a local and a remote port. The other job sets a parameter of the remote port
-    // twice. The first value, 999, is too large.
+    // twice. The first value, 999, is too large. It has zeros in front, because an event contains only the first 32
+    // characters of a parameter.
     constexpr char REMOTE_HOST[] = "other";  // events contain this name
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refusedParam = "nodev-tmo=" + std::string(27, '0') + "999";
+    const std::string reportedParam = refusedParam.substr(0, 32);
     const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), REMOTE_HOST);
     // startBatch() executes a parameter job at once. A firmware job starts only after JniBOEExecuteBatchJob.
     const Java download =
@@ -41,14 +43,13 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
               (JavaList{settings, BOE_CB_DPDL_START, REMOTE_HOST, REMOTE_PORT, IS_GLOBAL, RM_STATUS_OK, NO_PARAM}));
     EXPECT_EQ(callNative("JniGetNextBatchEvent", {download, createObject("BatchEvent")}), RM_STATUS_ERROR);
 
-    // Continue the firmware job. The parameter job reports the refused parameter, and then its own failure. An event
-    // contains only the first 32 characters of a parameter.
+    // Continue the firmware job. The parameter job reports the refused parameter, and then its own failure. The text of
+    // a failure consists of the event, the status and the parameter.
     EXPECT_EQ(callNative("JniBOEResumeBatchJob", {download}), BOE_RSLT_SUCCESS);
-    const std::string shortenedParam = refusedParam.substr(0, 32);
     const std::string anyStatus = " .* ", generalError = " 1 ";
     EXPECT_THAT(
         collectEventsUntil(settings, BOE_CB_JOB_DONE),
-        ElementsAre(MatchesRegex(formatEvent(BOE_CB_DPDL_PARAM_FAILED, REMOTE_HOST) + anyStatus + shortenedParam),
+        ElementsAre(MatchesRegex(formatEvent(BOE_CB_DPDL_PARAM_FAILED, REMOTE_HOST) + anyStatus + reportedParam),
                     formatEvent(BOE_CB_DPDL_FAILED, REMOTE_HOST) + generalError + NO_PARAM));
 
     // The firmware job updates remote hosts first, and this host last.
@@ -96,12 +97,11 @@ TEST_F(BatchJobs, ReportsEndOfJobWithoutPortsAndRefusesUnknownType)
 
 TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 {
-    // The batch library refuses a port if its job is closed while ports are being added. Another thread closes the job,
-    // until this happens at the right moment.
+    // The batch library refuses a port if its job is closed while ports are being added. The job then reports
+    // BOE_CB_DPDL_FAILED. This function returns this event, or null if the job was closed too early or too late.
     const std::string file = writeParameterFile({});
     constexpr char HOST_NAME[] = "other";  // events contain this name of the port's host
-    Java event;
-    for (int attempt = 0; attempt < 1000 && event == nullptr; ++attempt) {
+    const auto closeJobWhileAddingPorts = [&]() -> Java {
         // Jobs are numbered consecutively. Create an empty job to find out the number of the next job.
         const Java emptyJob = startBatch(createBatch(BOE_JOB_DRIVER_PARAMS, file, {}));
         const auto job = uint32_t(emptyJob.number() + 1);
@@ -114,11 +114,14 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
         callNative("JniBOEInitializeBatchOperation", {batch});
         if (callNative("JniAreBatchEventsAvailable", {job}) == 1)
             if (const Java first = waitForNextEvent(job); first["reason"] == BOE_CB_DPDL_FAILED)
-                event = first;
-    }
+                return first;
+        return nullptr;
+    };
+    Java event;
+    for (int attempt = 0; attempt < 1000 && event == nullptr; ++attempt)
+        event = closeJobWhileAddingPorts();
 
-    // BOE_CB_DPDL_FAILED says that the job could not change the parameters of a port. The event must contain this port,
-    // and the reason: the job no longer exists (BOE_RSLT_NO_SUCH_JOB).
+    // The event must contain the port, and the reason: the job no longer exists (BOE_RSLT_NO_SUCH_JOB).
     ASSERT_NE(event, nullptr) << "no port was refused";
     constexpr bool IS_GLOBAL = true;  // BOE_BATCH_ARG::globalFlag, which createSelectedPort() has set
     constexpr char NO_PARAM[] = "";

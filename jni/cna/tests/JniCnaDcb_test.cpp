@@ -142,8 +142,8 @@ TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
     EXPECT_EQ(dcbx["operatingVersion"], 2);
     EXPECT_EQ(dcbx["maxVersion"], 3);
 
-    // The priority groups 0 to 7 have a share of the bandwidth, and group 15 has none. describeFeature() returns the
-    // number of a feature, and its flags that are set.
+    // The priority groups 0 to 7 have a share of the bandwidth, and group 15 has none. First check the configured
+    // groups. Priority groups are feature 1 of DCB.
     const Java groups = info["priorityGroupConfig"];
     EXPECT_EQ(groups["priorityMatrix"][0], createPriorityList({0, 1, 2, 5, 6}));
     EXPECT_EQ(groups["priorityMatrix"][2], createPriorityList({4}));
@@ -153,6 +153,7 @@ TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
     EXPECT_EQ(groups["numPGSupported"], 8);
     EXPECT_EQ(describeFeature(groups), "feature 1: enabled willing advertise sync");
 
+    // The active groups are different, because the port is willing to take over the groups of the switch.
     const Java activeGroups = info["priorityGroupActive"];
     EXPECT_EQ(activeGroups["priorityMatrix"][0], createPriorityList({0, 1, 2, 4, 6, 7}));
     EXPECT_EQ(activeGroups["priorityMatrix"][2], createPriorityList({5}));
@@ -161,7 +162,8 @@ TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
     EXPECT_EQ(activeGroups["bandwidthList"], (JavaList{15, 60, 25, 0, 0, 0, 0, 0}));
     EXPECT_EQ(activeGroups["numPGSupported"], 6);
 
-    // The port has congestion notification, which is feature 3, for priority 5.
+    // The port has congestion notification, which is feature 3, for priority 5 (cnpvList). `readyList` contains the
+    // priorities that are ready for it.
     EXPECT_EQ(describeFeature(info["qcnConfig"]), "feature 3: enabled advertise");
     EXPECT_EQ(info["qcnConfig"]["cnpvList"], createPriorityList({5}));
     EXPECT_EQ(info["qcnConfig"]["readyList"], createPriorityList({}));
@@ -181,15 +183,15 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
     params.pfcAdministered.feature.bWilling = params.tlvAdministered.feature.bWilling = 1;
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
 
-    // Priority flow control is feature 0.
+    // Priority flow control (PFC) is configured for the priorities 3 and 4, but the switch has it for 3 and 5.
     const Java info = readSettings(FCOE_FUNCTION);
     EXPECT_EQ(info["pfcConfig"]["priorityList"], createPriorityList({3, 4}));
     EXPECT_EQ(info["pfcActive"]["priorityList"], createPriorityList({3, 5}));
-    EXPECT_EQ(describeFeature(info["pfcConfig"]), "feature 0: enabled willing advertise");
+    EXPECT_EQ(describeFeature(info["pfcConfig"]), "feature 0: enabled willing advertise");  // PFC is feature 0
     EXPECT_EQ(info["pfcActive"]["feature"]["sync"], true);
     EXPECT_EQ(info["pfcActive"]["feature"]["error"], false);
 
-    // The first TLV is configured for FCoE, and the second TLV is not used. The switch also has a TLV for FIP.
+    // The first configured TLV is for FCoE, and the second is not used. The second TLV of the switch is for FIP.
     constexpr int MAX_TLVS = 15;  // Java receives a list of this size, which contains null for each unused TLV
     constexpr int ETHERTYPE = 0, FCOE = 0x8906, FIP = 0x8914;
     EXPECT_EQ(info["tlvConfig"].size(), MAX_TLVS);
@@ -423,16 +425,19 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
     constexpr char READ_TLVS[] = "413", READ_CONGESTION[] = "434";
     const std::map<std::string, Part> reads = {
         {READ_TLVS, TLVS}, {opcodes::FEATURE, CONGESTION}, {READ_CONGESTION, CONGESTION}};
+    const auto getStatus = [](const Java& settings, int part) {
+        return getParts(settings)[part].lastArguments("setCommitStatus")[0];
+    };
     Java info;
     const auto expectOnlyAffectedPartFails = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
         const std::string refusedOpcode = formatOpcode(outcome.failedCall);
         const bool isRead = reads.contains(refusedOpcode);
-        const Part failedPart = isRead ? reads.at(refusedOpcode) : WRITES.at(refusedOpcode);
-        const JavaList parts = getParts(info);
-        for (int part = 0; part < PART_COUNT; ++part)
-            EXPECT_EQ(parts[part].lastArguments("setCommitStatus")[0] != RM_STATUS_OK, part == failedPart)
-                << PART_NAMES[part];
+        const Part affectedPart = isRead ? reads.at(refusedOpcode) : WRITES.at(refusedOpcode);
+        for (int part = 0; part < PART_COUNT; ++part) {
+            const bool hasFailed = getStatus(info, part) != RM_STATUS_OK;
+            EXPECT_EQ(hasFailed, part == affectedPart) << PART_NAMES[part];
+        }
         // takeWrittenParts() also returns a part whose write was refused. A part is only missing if a read for this
         // part was refused.
         EXPECT_EQ(takeWrittenParts().size(), size_t(isRead ? PART_COUNT - 1 : PART_COUNT));
@@ -440,7 +445,7 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
         // Without a refusal, this part can be written.
         const Java secondInfo = readAndMarkAllModified();
         EXPECT_EQ(writeSettings(secondInfo), RM_STATUS_OK);
-        EXPECT_EQ(getParts(secondInfo)[failedPart].lastArguments("setCommitStatus"), JavaList{RM_STATUS_OK});
+        EXPECT_EQ(getStatus(secondInfo, affectedPart), RM_STATUS_OK);
     };
     const auto prepare = [&] {
         resetAdapters();
@@ -452,6 +457,7 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
                                       .operation = [&] { return uint32_t(writeSettings(info).number()); },
                                       .check = expectOnlyAffectedPartFails,
                                       .sources = {&requests}});
+    // The opcode FEATURE is sent twice.
     EXPECT_EQ(refusals, 10u) << "6 requests write a part, 2 read present settings, and 2 read a capability";
 
     // The native only returns a failure if the priority groups are not modified, and the support for congestion

@@ -19,10 +19,11 @@ protected:
     }
 
     static void selectAdapter(int index) { EXPECT_EQ(callNative("JniSetAdapterTestID", {index}), RM_STATUS_OK); }
+    static constexpr HBA_NAME ANY_PORT = ROCE_NIC;  // for natives that change the selected adapter as a whole
     Java readConfig() const
     {
         const Java info = createObject("AdapterConfigInfo");
-        EXPECT_EQ(callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetAdapterConfigInfo", {host, ANY_PORT, info}), RM_STATUS_OK);
         return info;
     }
     static constexpr bool MODE_AND_CHANNELS = false;  // the last argument of JniGetChannelInfo()
@@ -56,7 +57,7 @@ protected:
     }
     struct ExpectedConfig {
         int profile;
-        bool hasSriov;  // all ports have SR-IOV
+        bool allPortsHaveSriov;
         int ports, functionsOfFirstPort;
         int maxFunctions;  // the present and the largest number of functions, which are equal
         bool onlySomePortsHaveSriov = false;
@@ -65,14 +66,9 @@ protected:
     static JavaList createConfigArguments(const ExpectedConfig& config)
     {
         constexpr bool UNUSED_FLAG = false;
-        return {config.profile,
-                config.hasSriov,
-                UNUSED_FLAG,
-                config.ports,
-                config.functionsOfFirstPort,
-                config.maxFunctions,
-                config.maxFunctions,
-                config.onlySomePortsHaveSriov};
+        return {config.profile,      config.allPortsHaveSriov,     UNUSED_FLAG,
+                config.ports,        config.functionsOfFirstPort,  config.maxFunctions,
+                config.maxFunctions, config.onlySomePortsHaveSriov};
     }
     // Returns the numbers of the capabilities that the adapter has, from 1 to 6.
     static std::string formatCapabilities(const Java& info)
@@ -150,7 +146,7 @@ TEST_F(Demo, KeepsFunctionCountThatIsSetBeforeFirstRead)
     // functions. The adapter stores only the lowest six bits of this number.
     constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
     selectAdapter(LAST_ADAPTER);
-    EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetAriFuncs", {host, ANY_PORT, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
     EXPECT_EQ(readConfig()["rebootConfig"]["maxFuncCount"], NEW_COUNT);
 }
 
@@ -178,22 +174,19 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
         EXPECT_EQ(formatCapabilities(info), expected.capabilities);
         EXPECT_EQ(info["profileList"].size(), expected.profileCount);
 
-        // The active configuration of each demo adapter has the flag for SR-IOV, even if none of its functions uses
-        // SR-IOV.
-        EXPECT_EQ(formatProtocols(active), expected.functions);
+        // Compare the configured and the active functions. The active functions always have the flag for SR-IOV.
+        ExpectedConfig config = {.profile = expected.profile,
+                                 .allPortsHaveSriov = expected.hasSriov,
+                                 .ports = ports,
+                                 .functionsOfFirstPort = functionsOfPort,
+                                 .maxFunctions = expected.maxFunctions};
         EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
-        EXPECT_EQ(active.lastArguments("SetAdapterConfig"),
-                  createConfigArguments({.profile = expected.profile,
-                                         .hasSriov = true,
-                                         .ports = ports,
-                                         .functionsOfFirstPort = functionsOfPort,
-                                         .maxFunctions = expected.maxFunctions}));
-        EXPECT_EQ(configured.lastArguments("SetAdapterConfig"),
-                  createConfigArguments({.profile = expected.profile,
-                                         .hasSriov = expected.hasSriov,
-                                         .ports = ports,
-                                         .functionsOfFirstPort = functionsOfPort,
-                                         .maxFunctions = expected.maxFunctions}));
+        EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), createConfigArguments(config));
+        config.allPortsHaveSriov = true;
+        EXPECT_EQ(formatProtocols(active), expected.functions);
+        EXPECT_EQ(active.lastArguments("SetAdapterConfig"), createConfigArguments(config));
+
+        // All ports have the same channel mode, which Java calls "mcType".
         EXPECT_EQ(collectValues(active["portConfigs"], "mcType"), JavaList(ports, expected.mode));
         EXPECT_EQ(collectValues(configured["portConfigs"], "mcType"), JavaList(ports, expected.mode));
 
@@ -206,8 +199,10 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
             EXPECT_THAT(function["mac"].bytes(), testing::ElementsAre(0x02, 0xD0, 0xF0, _, _, _, 0, 0));
 
             // Each function has a channel. The channels have the LPVIDs 10, 20, 30 and so on.
+            constexpr int NO_MODE = 0, DISABLED = 0;
             const Java channelInfo = readChannels(function["mac"]);
-            EXPECT_EQ(channelInfo.lastArguments("setChannelInfo"), (JavaList{0, 0, 0, 0, expected.offeredModes}));
+            EXPECT_EQ(channelInfo.lastArguments("setChannelInfo"),
+                      (JavaList{NO_MODE, NO_MODE, DISABLED, DISABLED, expected.offeredModes}));
             EXPECT_EQ(collectValues(channelInfo["channelList"], "functionNumber"),
                       collectValues(getFunctions(active, port), "functionNumber"));
             EXPECT_EQ(channelInfo["channelList"][1]["lpvid"], 20);
@@ -245,14 +240,17 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
 TEST_F(Demo, ChangesChannelsOfOnePort)
 {
     // Select the second port of adapter 2 by the MAC address of its first function. The natives must ignore the last
-    // two bytes of the HBA_NAME.
+    // byte of the HBA_NAME, which does not belong to the MAC address.
     selectAdapter(2);
     const auto getMac = [&](int port) { return getFunctions(readConfig()["rebootConfig"], port)[0]["mac"]; };
     HBA_NAME port = getMac(1).name();
     port.wwn[7] = 0xFF;
 
     // Change the second channel, but keep its smallest bandwidth, which is 25 %. Add a channel for a new function.
-    constexpr int ISCSI = 4, LINK_UP = 1, LINK_DOWN = 0, KEEP = -1, NEW_FUNCTION = 40;
+    // Adapter 2 has the channel mode QEV, in which Java does not receive the inner VLAN.
+    constexpr int ISCSI = 4, LINK_UP = 1, LINK_DOWN = 0, KEEP = -1;
+    constexpr int SECOND_FUNCTION = 3;                 // the functions of the second port have odd numbers
+    constexpr int NEW_FUNCTION = 40, NEW_CHANNEL = 4;  // the port has the channels 0 to 3
     const Java info = readChannels(port), channel = info["channelList"][1];
     channel.set("functionType", ISCSI).set("logicalLinkStatus", LINK_UP).set("lpvid", 99).set("innerVlanID", 7);
     channel.set("bandwidthMinimumInt", KEEP).set("bandwidthMaximumInt", 50);
@@ -262,9 +260,7 @@ TEST_F(Demo, ChangesChannelsOfOnePort)
     // The arguments of SetQEVChannelEntry() are: number of the function, its type, MAC address, link, LPVID, smallest
     // and largest bandwidth. The channels of demo adapters have no MAC address.
     constexpr HBA_NAME NO_MAC = {};
-    constexpr int SECOND_FUNCTION = 3;  // the functions of the second port have odd numbers
     const Java channels = readChannels(port)["channelList"];
-    constexpr int NEW_CHANNEL = 4;  // index of the new channel; the port had four channels
     EXPECT_EQ(channels[1].lastArguments("SetQEVChannelEntry"),
               (JavaList{SECOND_FUNCTION, ISCSI, NO_MAC, LINK_UP, 99, 25, 50}));
     EXPECT_EQ(channels[NEW_CHANNEL].lastArguments("SetQEVChannelEntry"),
@@ -284,13 +280,13 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
     newConfig.set("profileID", 23);
     eraseLastElement(newConfig, "portConfigs");
     eraseLastElement(newConfig["portConfigs"][0], "functionConfigs");
-    getFunctions(newConfig, 0)[0].set("sriovEnabled", false);
+    getFunctions(newConfig, 0)[0].set("sriovEnabled", false);  // switches off SR-IOV for the whole port
     getFunctions(newConfig, 0)[1].set("functionProtocol", FCOE);
-    EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ANY_PORT, info}), RM_STATUS_OK);
 
     // In demo mode, the native method that restores the defaults does nothing. A restart of OTHER_ADAPTER does not
     // activate the new configuration of ADAPTER.
-    EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ANY_PORT}), RM_STATUS_OK);
     callNative("JniMorvaneMockReboot", {OTHER_ADAPTER});
     const Java pending = readConfig();
     EXPECT_EQ(pending["rebootRequired"], true);
@@ -299,14 +295,14 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
               (JavaList{true, true, false}));
 
     // The new configuration is active after the restart. The adapter keeps both ports, because ports cannot be removed.
-    // Only the second port has SR-IOV, which depends on the first function of a port.
+    // Now only the second port has SR-IOV.
     callNative("JniMorvaneMockReboot", {ADAPTER});
     const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);
     EXPECT_EQ(formatProtocols(rebooted["activeConfig"]), "NIC FCoE NIC | NIC FCoE NIC NIC");
     EXPECT_EQ(rebooted["activeConfig"].lastArguments("SetAdapterConfig"),
               createConfigArguments({.profile = 23,
-                                     .hasSriov = false,
+                                     .allPortsHaveSriov = false,
                                      .ports = 2,
                                      .functionsOfFirstPort = 3,
                                      .maxFunctions = 8,
@@ -332,7 +328,7 @@ TEST_F(Demo, DividesFunctionsAmongPorts)
     selectAdapter(8);
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "count " << row.count);
-        EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, row.count}), row.expectedStatus);
+        EXPECT_EQ(callNative("JniSetAriFuncs", {host, ANY_PORT, row.count}), row.expectedStatus);
         const Java info = readConfig(), configured = info["rebootConfig"];
         EXPECT_EQ(configured["maxFuncCount"], row.storedCount);
         EXPECT_EQ(configured["iplMaxFunctionCount"], 8) << "this number must not change";

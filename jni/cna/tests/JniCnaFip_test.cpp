@@ -44,7 +44,7 @@ protected:
     // Returns which parts have been written since the last call.
     Titles takeWrittenParts() const
     {
-        return takeRequests({{opcodes::SET_FCOE_FORWARDERS, ENTRY}, {opcodes::SET_FIP_SETTINGS, PARAMETERS}});
+        return takeRequests({{opcodes::SET_FCOE_CONNECT_LIST, ENTRY}, {opcodes::SET_FIP_SETTINGS, PARAMETERS}});
     }
 
     // Returns the entry in the connect list of the port, without the use of a native.
@@ -141,13 +141,14 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 
 TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
 {
-    // The remote host refuses to write the entry of the connect list. The native must still write the parameters. The
-    // statuses of the refusals are arbitrary.
+    // The FIP settings consist of the parameters and of the connect list, which has one entry. The remote host refuses
+    // to write the connect list. The native must still write the parameters. The statuses of the refusals are
+    // arbitrary.
     constexpr int ENTRY_NOT_WRITTEN = 100;
     constexpr RM_STATUS REFUSAL_OF_ENTRY = 4, REFUSAL_OF_PARAMETERS = 5;
     ASSERT_EQ(writeSettings(createChangedSettings()), RM_STATUS_OK);
     forgetReceivedRequests();
-    agent.refuse(opcodes::SET_FCOE_FORWARDERS, REFUSAL_OF_ENTRY);
+    agent.refuse(opcodes::SET_FCOE_CONNECT_LIST, REFUSAL_OF_ENTRY);
     EXPECT_EQ(writeSettings(createChangedSettings()), ENTRY_NOT_WRITTEN);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY, PARAMETERS));
 
@@ -155,12 +156,12 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
     agent.refuse(opcodes::SET_FIP_SETTINGS, REFUSAL_OF_PARAMETERS);
     EXPECT_EQ(writeSettings(createChangedSettings()), REFUSAL_OF_PARAMETERS);
 
-    // First the remote host refuses only to send the connect list, and then also the parameters. Java must receive the
-    // parameters from the first call, and nothing from the second.
+    // Read the settings. First the remote host refuses only to send the connect list, and then also the parameters.
+    // Java must receive the parameters from the first call, and nothing from the second.
     constexpr RM_STATUS REFUSAL_OF_LIST = 6, REFUSAL_TO_READ_PARAMETERS = 3;
     constexpr HBA_NAME NO_NAME = {};
     const Java info = createObject("JxFcoeFipInfo");
-    agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
+    agent.refuse(opcodes::FCOE_CONNECT_LIST, REFUSAL_OF_LIST);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
     agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_TO_READ_PARAMETERS);
@@ -177,7 +178,8 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
         NO_NAME,  // switch of the entry
         0,        // flags of the entry
     };
-    EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"), Java(JavaList(1, parametersOnly)));
+    const JavaList oneCall(1, parametersOnly);
+    EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"), Java(oneCall));
 
     // The remote host accepts all requests again. So a change must succeed.
     agent.replyNormally();

@@ -458,7 +458,8 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
     testing::internal::CaptureStdout();
 
-    // Authenticate first with a wrong secret, and then with the correct secret.
+    // Authenticate first with a wrong secret, and then with the correct secret. The states are checked below, when the
+    // test no longer captures its output.
     const Java refused = authenticateWith(WRONG_SECRET);
     EXPECT_EQ(readState(refused), RM_STATUS_OK);
     const Java accepted = authenticateWith(CORRECT_SECRET);
@@ -466,8 +467,8 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     _RM_DHCHAP_STATE state{name, createEntityName(1)};
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, name, &state), RM_STATUS_OK);
 
-    // Authenticate again, so that the port has the state "authenticated". No entry has only a remote entity, so a read
-    // without the local entity fails, and Java receives "inactive".
+    // Authenticate again, and then read the state without the local entity. This read fails, because the port only has
+    // an entry for both entities.
     constexpr bool IGNORES_LOCAL_ENTITY = true;
     const Java withoutLocalEntity = authenticateWith(CORRECT_SECRET);
     EXPECT_EQ(readState(withoutLocalEntity, IGNORES_LOCAL_ENTITY), DHCHAP_STATUS_NOT_CONFIGURED);
@@ -475,7 +476,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     const std::string traces = testing::internal::GetCapturedStdout();
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_OFF});
 
-    // Check what Java has received in each of the three steps.
+    // Check the three states that Java has received.
     EXPECT_EQ(refused["authState"], DHCHAP_FAILED);
     EXPECT_NE(refused["failureReason"], 0);
     EXPECT_EQ(withoutLocalEntity["authState"], DHCHAP_INACTIVE);
@@ -495,14 +496,15 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
 TEST_F(Dhchap, ReadsStateOfRemotePort)
 {
     constexpr size_t HOST_NUMBER = 5;  // index of the byte that differs between the port names of the two hosts
-    const sim::TestAgent agent("javaauth=10.72.0.2", "", "storage_2.scn");
+    const sim::TestAgent agent("javaauth=10.72.0.2", "", "storage_2.scn");  // starts the remote host
     HBA_NAME remotePort = name;
     remotePort.wwn[HOST_NUMBER] = 0x20;
+    const HBA_NAME target = createEntityName(1);  // the entity that the port authenticates with
 
     // Configure a port of the remote host. The natives cannot do this for remote ports, so the test calls functions of
     // the management library that send the requests.
     const _RM_DHCHAP_CONFIG config{.localEntity = remotePort,
-                                   .remoteEntity = createEntityName(1),
+                                   .remoteEntity = target,
                                    .timeout = 45,
                                    .mode = DHCHAP_ENABLED,
                                    .flags = 0,
@@ -511,7 +513,7 @@ TEST_F(Dhchap, ReadsStateOfRemotePort)
                                    .groupPriority = {DHCHAP_GROUP_2048},
                                    .reauthInterval = 7};
     const _RM_DHCHAP_SECRET none{.length = 0, .kind = NO_SECRET};
-    _RM_DHCHAP_PASSWORD password{remotePort, createEntityName(1), none, none, none, none};
+    _RM_DHCHAP_PASSWORD password{remotePort, target, none, none, none, none};
     ASSERT_EQ(RRM_SetAuthenticationConfig(agent.host(), remotePort, &config, &none), RM_STATUS_OK);
 
     const struct {
@@ -525,11 +527,11 @@ TEST_F(Dhchap, ReadsStateOfRemotePort)
         password.newLocal = {.length = uint16_t(row.secret.size()), .kind = TEXT_SECRET};
         row.secret.copy(reinterpret_cast<char*>(password.newLocal.value), row.secret.size());
         ASSERT_EQ(RRM_SetAuthenticationPassWord(agent.host(), remotePort, &password), RM_STATUS_OK);
-        ASSERT_EQ(RRM_InitiateAuthentication(agent.host(), remotePort, createEntityName(1)), RM_STATUS_OK);
+        ASSERT_EQ(RRM_InitiateAuthentication(agent.host(), remotePort, target), RM_STATUS_OK);
 
         const Java entry = createEntry(1).set("localEntityWwn", remotePort);
-        constexpr bool IGNORES_LOCAL_ENTITY = false;
-        constexpr int INDEX = 0;  // of the entry in the list
+        constexpr bool IGNORES_LOCAL_ENTITY = false;  // the native needs both entities to find the state
+        constexpr int INDEX = 0;                      // of the entry in the list
         EXPECT_EQ(
             callNative("JniGetAuthState", {agent.host(), remotePort, IGNORES_LOCAL_ENTITY, JavaList{entry}, INDEX}),
             RM_STATUS_OK);
@@ -648,11 +650,12 @@ TEST_F(Dhchap, FirstVersionOfNativesReportsNotOfferedIfArgumentsAreValid)
     constexpr int NOT_OFFERED = DHCHAP_STATUS_NOT_OFFERED;
     const Java entries = createObject("ArrayList");
 
-    // Read the secrets into an empty list. This fails, because the native stores the secrets in the first entry.
+    // Read the secrets into an empty list. This fails, because the native stores the secrets in the first entry. The
+    // next native adds this entry.
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), BRIDGE_EXCEPTION);
 
-    // Java receives an entry with only the remote entity and the status. IS_NOT_SHA1 is true, because the hash function
-    // is unknown.
+    // Read an entry. Java receives only the remote entity and the status. All other values are 0 or empty, so the hash
+    // function is not SHA-1.
     constexpr bool IGNORES_LOCAL_ENTITY = true, IS_NOT_SHA1 = true;
     EXPECT_EQ(
         callNative("JniGetAuthenticationCfg", {LOCAL_HOST, name, createEntityName(1), IGNORES_LOCAL_ENTITY, entries}),

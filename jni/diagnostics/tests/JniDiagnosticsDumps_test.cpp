@@ -52,6 +52,35 @@ protected:
     }
     static constexpr int NOT_ALL_DOWNLOADED = -2;  // a result of downloadFiles()
 
+    // ---- The event log of a converged adapter. Each module of the firmware writes events to four destinations.
+
+    static constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
+    static constexpr uint32_t UART_AND_RAM = 3;  // a bitmap of destinations, which Java receives unchanged
+
+    // Formats a destination with three consecutive numbers, such as 0x11, 0x12 and 0x13. They are the mask of ports,
+    // the mask of functions, and the trace level.
+    static std::string formatDestination(const std::string& name, uint32_t firstNumber)
+    {
+        constexpr size_t SIZE = 8;
+        return formatWords({firstNumber, firstNumber + 1, firstNumber + 2}) + formatField(name, SIZE);
+    }
+    struct ReportedCounts {
+        uint32_t destinations;  // of each module
+        uint32_t modules;
+    };
+    // Lets the remote host reply with `modules`. Returns the modules that Java receives.
+    Java readModules(const std::string& modules, const ReportedCounts& counts) const
+    {
+        constexpr uint32_t UNUSED = 0, MAX_ENTRIES = 2048, ENTRY_SIZE = 96;
+        setReply(opcodes::LOGGING_SETTINGS,
+                 formatWords({UNUSED, MAX_ENTRIES, ENTRY_SIZE, counts.destinations, counts.modules, UART_AND_RAM}) +
+                     formatField("ring", NAME_SIZE) + modules);
+        const Java info = createObject("BCEventLogInfo");
+        EXPECT_EQ(callNative("JniGetBCEventLogInfo", {host, NIC, info}), RM_STATUS_OK);
+        EXPECT_EQ(info.lastArguments("setBCEventLogInfo"), (JavaList{MAX_ENTRIES, ENTRY_SIZE, "ring", UART_AND_RAM}));
+        return info.call("getFatModuleList");
+    }
+
     const HBA_NAME localPort = wwpnOf(port(ZEVUDE)), remotePort = getRemoteWwpn(ZEVUDE);
     const Java failedFiles = createObject("StringBuffer");
 };
@@ -102,8 +131,8 @@ TEST_F(JniDumps, JavaReceivesNoInvalidDumpSettingsOrFileNames)
     agent.refuse(opcodes::DUMP_FOLDER, RM_STATUS_ERROR_NOT_CONFIGURED);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {host, remotePort}), "<Not Configured>");
 
-    // The ten files do not fit into the first buffer, so the first two requests only read their number. The remote host
-    // refuses the third request, which reads the names.
+    // The remote host has ten files, which are too many for the first buffer of the native. So the native reads their
+    // number twice, and then the names. From now on, the remote host accepts the first two requests.
     const Java list = createObject("ArrayList");
     agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " 2");
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR);
@@ -199,22 +228,10 @@ TEST_F(JniDumps, DownloadsNothingIfListIsInvalid)
 
 TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
 {
-    // The firmware of a converged adapter consists of modules. Each module writes events to several destinations.
-    constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
-    constexpr uint32_t MAX_MODULES = 64, TOO_MANY = UINT32_MAX;
-    // A bitmap of the destinations that the adapter supports. The native methods only pass this bitmap to Java. They
-    // read and write the settings of all four destinations, whatever the bitmap contains.
-    constexpr uint32_t UART_AND_RAM = 3;
-
-    // A destination has three numbers: the mask of ports, the mask of functions, and the trace level. In this test they
-    // follow one another, for example 0x11, 0x12 and 0x13.
-    const auto formatDestination = [](const std::string& name, uint32_t firstNumber) {
-        constexpr size_t SIZE = 8;
-        return formatWords({firstNumber, firstNumber + 1, firstNumber + 2}) + formatField(name, SIZE);
-    };
-
-    // The remote host sends two modules. The first has its destinations in another order than Java expects (UART, RAM,
+    // The firmware of a converged adapter consists of modules. Each module writes events to several destinations. The
+    // remote host sends two modules. The first has its destinations in another order than Java expects (UART, RAM,
     // NVRAM, TFTP), and a name that fills its whole field.
+    constexpr uint32_t MAX_MODULES = 64, TOO_MANY = UINT32_MAX;
     const std::string longName(NAME_SIZE, 'm');
     const std::string modules = formatDestination("TFTP", 0x41) + formatDestination("RAM", 0x21) +
                                 formatDestination("UART", 0x11) + formatDestination("NVRAM", 0x31) +
@@ -222,27 +239,13 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
                                 formatDestination("RAM", 0x51) + formatZeroBytes(3 * DESTINATION_SIZE) +
                                 formatField("Link", NAME_SIZE) +  // second
                                 formatZeroBytes((MAX_MODULES - 2) * MODULE_SIZE);
-    struct ReportedCounts {
-        uint32_t destinations;  // of each module
-        uint32_t modules;
-    };
-    const auto readModules = [&](const ReportedCounts& counts) {
-        constexpr uint32_t UNUSED = 0, MAX_ENTRIES = 2048, ENTRY_SIZE = 96;
-        setReply(opcodes::LOGGING_SETTINGS,
-                 formatWords({UNUSED, MAX_ENTRIES, ENTRY_SIZE, counts.destinations, counts.modules, UART_AND_RAM}) +
-                     formatField("ring", NAME_SIZE) + modules);
-        const Java info = createObject("BCEventLogInfo");
-        EXPECT_EQ(callNative("JniGetBCEventLogInfo", {host, NIC, info}), RM_STATUS_OK);
-        EXPECT_EQ(info.lastArguments("setBCEventLogInfo"), (JavaList{MAX_ENTRIES, ENTRY_SIZE, "ring", UART_AND_RAM}));
-        return info.call("getFatModuleList");
-    };
 
     // The remote host reports that it has no modules.
-    EXPECT_EQ(readModules({.destinations = 4, .modules = 0}).size(), 0);
+    EXPECT_EQ(readModules(modules, {.destinations = 4, .modules = 0}).size(), 0);
 
     // The remote host reports that each module has two destinations, but sends four. The native must ignore the last
     // two.
-    EXPECT_EQ(readModules({.destinations = 2, .modules = 1})[0].lastArguments("setBCEventLogModuleInfo"),
+    EXPECT_EQ(readModules(modules, {.destinations = 2, .modules = 1})[0].lastArguments("setBCEventLogModuleInfo"),
               (JavaList{longName, UART_AND_RAM,  //
                         0, 0, 0,                 // UART
                         0x21, 0x22, 0x23,        // RAM
@@ -251,7 +254,7 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
 
     // The remote host reports too many destinations for each module. So Java receives the four that exist. The second
     // module, "Link", has only the destination RAM.
-    const Java all = readModules({.destinations = TOO_MANY, .modules = MAX_MODULES});
+    const Java all = readModules(modules, {.destinations = TOO_MANY, .modules = MAX_MODULES});
     ASSERT_EQ(all.size(), MAX_MODULES);
     EXPECT_EQ(all[1].lastArguments("setBCEventLogModuleInfo"), (JavaList{"Link", UART_AND_RAM,  //
                                                                          0, 0, 0,               // UART
@@ -259,8 +262,8 @@ TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
                                                                          0, 0, 0,               // NVRAM
                                                                          0, 0, 0}));            // TFTP
 
-    // Call the three natives that change the event log, and a native that creates a dump. The different numbers for the
-    // destinations (usually 1) show whether a native confuses them.
+    // Call the three natives that change the event log, and a native that creates a dump. The numbers for the four
+    // destinations are different, so that the test notices if a native confuses them.
     constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2;
     constexpr int FOR_UART = 1, FOR_RAM = 2, FOR_NVRAM = 3, FOR_TFTP = 4;
     for (const char* opcode :

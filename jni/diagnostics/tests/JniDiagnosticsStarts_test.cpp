@@ -101,25 +101,26 @@ protected:
 TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 {
     const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
-    // `expected` is the content of the request, without default values (see StartRequest). ABSENT means that the port
-    // does not report its diagnostic level. INTERNAL and ALSO_INTERNAL have the same meaning.
+    // `expected` lists only the values of the request that differ from the defaults: seven cycles, a stop at the first
+    // error, a test outside the adapter, no target and no pattern. ABSENT means that the port does not report its
+    // diagnostic level. Java can pass INTERNAL or another number except 0 (ALSO_INTERNAL).
     const struct {
         int type, internal, level;
         StartRequest expected;
     } rows[] = {
         // The power-on self test has one cycle.
         {RM_DIAG_TEST_POST, EXTERNAL, 4, {.code = 1, .cycles = 1, .stopsAtError = false}},
-        // From diagnostic level 2 on, these requests have other codes, and a pattern. RM_DIAG_TEST_LOOPBACK then has
-        // the code 5 inside the adapter, and 11 outside. Higher levels only matter for trunks.
+        // Below diagnostic level 2, these requests have no pattern.
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, ABSENT, {.code = 2, .isInternal = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 1, {.code = 2}},
+        {RM_DIAG_TEST_PCI_LOOPBACK, EXTERNAL, 1, {.code = 3}},
+        {RM_DIAG_TEST_ECHO, EXTERNAL, 1, {.code = 4, .target = TARGET}},
+        // From diagnostic level 2 on, the same tests have other codes, and a pattern.
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 2, {.code = 5, .isInternal = true, .hasPattern = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 3, {.code = 11, .hasPattern = true}},
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 4, {.code = 5, .isInternal = true, .hasPattern = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 9, {.code = 11, .hasPattern = true}},
-        {RM_DIAG_TEST_PCI_LOOPBACK, EXTERNAL, 1, {.code = 3}},
         {RM_DIAG_TEST_PCI_LOOPBACK, EXTERNAL, 2, {.code = 6, .hasPattern = true}},
-        {RM_DIAG_TEST_ECHO, EXTERNAL, 1, {.code = 4, .target = TARGET}},
         {RM_DIAG_TEST_ECHO, EXTERNAL, 2, {.code = 7, .target = TARGET, .hasPattern = true}},
         // These loopbacks have the same code at each diagnostic level. The code already says which part of the adapter
         // the loopback uses, so INTERNAL has no effect.
@@ -197,8 +198,8 @@ TEST_F(JniTests, TracesTestAndFailedStart)
 
 TEST_F(JniTests, RefusesTestsThatNeedMissingLink)
 {
-    // The port state says whether the port has a link. ABSENT means that the port reports no state. An INTERNAL
-    // loopback does not use the link.
+    // The port state says whether the port has a link. ABSENT means that the port reports no state. INTERNAL means that
+    // RM_DIAG_TEST_LOOPBACK does not use the link. It has no effect on an echo test.
     const struct {
         int type, internal, portState, expectedStatus;
     } rows[] = {
@@ -207,9 +208,10 @@ TEST_F(JniTests, RefusesTestsThatNeedMissingLink)
         {RM_DIAG_TEST_ECHO, EXTERNAL, HBA_PORTSTATE_OFFLINE, RM_STATUS_ERROR_LINK_UNAVAILABLE},
         {RM_DIAG_TEST_FTR, EXTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, HBA_PORTSTATE_ERROR, RM_STATUS_ERROR_LINK_UNAVAILABLE},
+        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, ABSENT, BRIDGE_NO_ATTRIBUTE},
+        // A port with one of these states counts as a port with a link.
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, HBA_PORTSTATE_BYPASSED, RM_STATUS_OK},
         {RM_DIAG_TEST_ECHO, EXTERNAL, HBA_PORTSTATE_LOOPBACK, RM_STATUS_OK},
-        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, ABSENT, BRIDGE_NO_ATTRIBUTE},
         // These tests run without a link. RM_DIAG_TEST_EXTERNAL_LOOPBACK is one of them, unlike RM_DIAG_TEST_LOOPBACK
         // with EXTERNAL.
         {RM_DIAG_TEST_EXTERNAL_LOOPBACK, EXTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
@@ -361,11 +363,10 @@ TEST_F(JniTests, PassesTestResultsToJava)
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cableTest}), status);
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), status);
     }
-    // In this loop, only the running loopback has reported results. So it has now reported results twice, and the cable
-    // test only once.
-    EXPECT_EQ(cableTest.recordedCalls("setTDRStatus").size(), 1);
+    constexpr int ONLY_AFTER_END = 1, AFTER_END_AND_WHILE_RUNNING = 2;  // numbers of calls that set results
+    EXPECT_EQ(cableTest.recordedCalls("setTDRStatus").size(), ONLY_AFTER_END);
     EXPECT_EQ(cableTest.lastArguments("setStatus"), nullptr);
-    EXPECT_EQ(loopback.recordedCalls("setStatus").size(), 2);
+    EXPECT_EQ(loopback.recordedCalls("setStatus").size(), AFTER_END_AND_WHILE_RUNNING);
 }
 
 TEST_F(JniTests, TraceRouteReportsHopsIfSuccessful)
@@ -422,12 +423,11 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
 
     // The remote host reports a test with two phases. The first phase has a latency, and the second phase has errors.
     constexpr uint32_t LATENCY = 12, LOCAL_ERRORS = 1, REMOTE_ERRORS = 3, IGNORED = 9;
-    // Each phase begins with its result, its code and its flags. Bit 0 of the flags says whether the phase has errors.
-    const std::string phases = "0102fe00" +                                // first phase: result 1, code 2, no errors
-                               formatWords({LATENCY, IGNORED}) +           // numbers of the first phase
-                               "0384ff00" +                                // second phase: result 3, code 0x84, errors
-                               formatWords({LOCAL_ERRORS, REMOTE_ERRORS})  // numbers of the second phase
-                               + formatZeroBytes(424);                     // unused phases
+    // Each phase begins with three bytes: its result, its number and its flags. Bit 0 of the flags says whether the
+    // phase has errors. It is 0 in 0xFE, and 1 in 0xFF.
+    const std::string phases = "0102fe00" + formatWords({LATENCY, IGNORED}) +             // first phase
+                               "0384ff00" + formatWords({LOCAL_ERRORS, REMOTE_ERRORS}) +  // second phase
+                               formatZeroBytes(424);                                      // unused phases
 
     // The result that Java receives depends on the state and the status of the test. All other numbers are passed to
     // Java unchanged.

@@ -61,6 +61,12 @@ protected:
         pushNewPort(attachedRecords);
         return waitForEvent(queue, HBALIST_ADDED, record.info.wwpn);
     }
+    Java addPortWithWwpn(HBA_NAME wwpn)
+    {
+        record.info.wwpn = wwpn;
+        --record.info.wwpn.wwn[7];  // pushNewPort() increments this byte again
+        return addPort();
+    }
     // Returns the arguments of SetPortInfo() for a new port with these features.
     Java addPortWithFeatures(uint32_t features, const std::string& attachedRecords = "")
     {
@@ -96,15 +102,16 @@ std::string createIscsiTargetRecord(const _RM_ISCSI_TARGET& target)
 TEST_F(Items, JavaReceivesEachValueOfPort)
 {
     const std::string serial(60, 's');
-    constexpr uint32_t TYPE = TARGET_MODE | DIREZOV_G5;  // Java does not receive the bit LOCAL
-    constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
+    constexpr uint32_t TYPE = TARGET_MODE | DIREZOV_G5;  // without the bit LOCAL, which the fixture has also set
+    constexpr int UNKNOWN = 1;  // an argument without a known meaning; the front end always expects a 1
+    constexpr int NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
     constexpr bool IS_TARGET = true, NO_AGENT = false, HAS_AGENT = true;
 
     // The fixture has filled the record of the port with HOST, NODE and the other constants. Each new port has the next
-    // WWPN, beginning with createWwn(1).
+    // WWPN, beginning with createWwn(1). The first port is a Fibre Channel port.
     // clang-format off
     EXPECT_EQ(addPortWithFeatures(FUNCTION_FC_SLI4),
-              (JavaList{HOST, createWwn(1), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, NO_AGENT,
+              (JavaList{HOST, createWwn(1), NODE, FABRIC, TYPE, "host", "maker", "model", UNKNOWN, NO_AGENT,
                         LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET,
                         PCI_BUS, NO_SUB_ADAPTER}));
 
@@ -115,32 +122,33 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
     record.portId.numbers.pciFunction = PCI_FUNCTION;
     record.portId.numbers.subAdapterId = SUB_ADAPTER;
     EXPECT_EQ(addPortWithFeatures(FUNCTION_HAS_ADAPTER_ID),
-              (JavaList{HOST, createWwn(2), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT,
+              (JavaList{HOST, createWwn(2), NODE, FABRIC, TYPE, "host", "maker", "model", UNKNOWN, HAS_AGENT,
                         LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_HAS_ADAPTER_ID, serial,
                         std::to_string(PORT_NUMBER), IS_TARGET, PCI_BUS, SUB_ADAPTER}));
 
-    // Functions of converged adapters have the state of their own link, and the state of the physical port.
+    // The next ports are functions of converged adapters. An FCoE function also has the state of the physical port, and
+    // the number of its PCI function. An iSCSI function has three iSCSI names in place of the fabric.
     constexpr int LINK = LINK_STATUS & 0xFF, LINK_OF_PHYSICAL_PORT = LINK_STATUS >> 8 & 0xFF;
     constexpr uint32_t FCOE = FUNCTION_CNA | FUNCTION_FCOE, ISCSI = FUNCTION_CNA | FUNCTION_ISCSI,
                        NIC = FUNCTION_CNA | FUNCTION_NIC;
     const Java noPortNumber = nullptr;
     EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA),
-              (JavaList{HOST, createWwn(3), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+              (JavaList{HOST, createWwn(3), NODE, FABRIC, TYPE, "host", "maker", "model", UNKNOWN, HAS_AGENT, LINK,
                         BIND_TYPE, NO_LOCAL_IP, FUNCTION_CNA, serial, noPortNumber, IS_TARGET, PCI_BUS, SUB_ADAPTER}))
         << "a function of an unknown type must be like a Fibre Channel port";
     EXPECT_EQ(addPortWithFeatures(FCOE),
-              (JavaList{HOST, createWwn(4), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+              (JavaList{HOST, createWwn(4), NODE, FABRIC, TYPE, "host", "maker", "model", UNKNOWN, HAS_AGENT, LINK,
                         LINK_OF_PHYSICAL_PORT, BIND_TYPE, NO_LOCAL_IP, FCOE, serial, IS_TARGET, PORT_NUMBER,
                         PCI_FUNCTION, PCI_BUS, SUB_ADAPTER}));
     EXPECT_EQ(addPortWithFeatures(ISCSI, bytesOf(discovery_iscsi_names{"initiator", "default", "alias"})),
               (JavaList{HOST, createWwn(5), NODE, "initiator", "default", "alias", TYPE, "host", "maker", "model",
-                        ALWAYS_1, HAS_AGENT, LINK, LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, ISCSI, serial, PORT_NUMBER,
+                        UNKNOWN, HAS_AGENT, LINK, LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, ISCSI, serial, PORT_NUMBER,
                         PCI_FUNCTION, PCI_BUS, SUB_ADAPTER}));
 
-    // 0xFFFF means that a port does not belong to a sub-adapter.
+    // A NIC has no fabric and no iSCSI names. 0xFFFF means that it does not belong to a sub-adapter.
     record.portId.numbers.subAdapterId = 0xFFFF;
     EXPECT_EQ(addPortWithFeatures(NIC),
-              (JavaList{HOST, createWwn(6), NODE, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+              (JavaList{HOST, createWwn(6), NODE, TYPE, "host", "maker", "model", UNKNOWN, HAS_AGENT, LINK,
                         LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, NIC, serial, PORT_NUMBER, PCI_FUNCTION, PCI_BUS,
                         NO_SUB_ADAPTER}));
     // clang-format on
@@ -173,11 +181,10 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.isTooHot ? "too hot" : "normal temperature");
         sim::setTemperature(port(DIREZOV_G5), row.temperature, row.isTooHot);
-        record.info.wwpn = wwpnOf(port(DIREZOV_G5, row.portIndex));
-        --record.info.wwpn.wwn[7];  // because addPort() changes the record to the next WWPN
-        EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(port(DIREZOV_G5)->model));
+        const HBA_NAME wwpn = wwpnOf(port(DIREZOV_G5, row.portIndex));
+        EXPECT_EQ(addPortWithWwpn(wwpn)["port"]["hbaTypeString"], std::string(port(DIREZOV_G5)->model));
     }
-    EXPECT_EQ(addPort()["port"]["hbaTypeString"], "") << "no adapter has this WWPN";
+    EXPECT_EQ(addPortWithWwpn(createWwn(99))["port"]["hbaTypeString"], "") << "no adapter has this WWPN";
 }
 
 TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
@@ -207,11 +214,10 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     record.vportCount = 2;
     const Java event = addPort(attachedRecords), virtualPorts = event["vportList"];
 
-    // Java receives: host address, name of the port, WWNN and WWPN of the target, pathID, targetID, lun, d_id, FcpLun,
-    // OSDeviceName, and the lowest five bits of nodeState, beginning with bit 0.
     const auto getExpectedTarget = [&](HBA_NAME port) {
-        return JavaList{HOST,      port,       targetNode, targetPort, 1,    2,     3,   4,
-                        1ll << 48, "/dev/sda", false,      true,       true, false, true};
+        return JavaList{HOST,     port,      disk.wwnn,   disk.wwpn,         disk.pathID, disk.targetID,
+                        disk.lun, disk.d_id, disk.FcpLun, disk.OSDeviceName, false,       true,
+                        true,     false,     true};  // the lowest five bits of nodeState, beginning with bit 0
     };
     ASSERT_EQ(event["targetList"].size(), int(TARGET_COUNT));
     EXPECT_EQ(event["targetList"][TARGET_COUNT - 1].lastArguments("SetScsiTargetInfo"),
@@ -250,12 +256,13 @@ TEST_F(Items, TextsEndAtEndOfTheirFields)
     constexpr size_t NAME_SIZE = 256;  // of the names of iSCSI ports and of all targets
     const std::string longName = repeatCharacter(NAME_SIZE);
 
-    // Fill the texts of a Fibre Channel port and of its target.
-    // In the record, all fields from the name of the host to the end are texts.
+    // Fill the texts of a Fibre Channel port and of its target. In `info`, all fields from the name of the host to the
+    // end are texts.
     memset(record.info.hostName, BYTE, sizeof record.info - offsetof(HBA_info, hostName));
     memset(record.serialNumber, BYTE, sizeof record.serialNumber);
-    memset(&record.portId, BYTE, sizeof record.portId);
-    record.targetCount = record.foundOnCount = 1;
+    memset(&record.portId, BYTE, sizeof record.portId);  // Java calls this text "slot"
+    record.targetCount = 1;
+    record.foundOnCount = 1;  // is ignored
     const std::string target(sizeof(RM_NodeInfoEntry), BYTE);
     const Java event = addPort(target), port = event["port"];
     EXPECT_EQ(port["hostName"], repeatCharacter(32));
@@ -265,7 +272,8 @@ TEST_F(Items, TextsEndAtEndOfTheirFields)
     EXPECT_EQ(port["slot"], repeatCharacter(8));
     EXPECT_EQ(event["targetList"][0]["deviceName"], longName);
 
-    // Also fill all text fields of an iSCSI function and of its target.
+    // Also fill all text fields of an iSCSI function and of its target. The three names of the function are sent before
+    // the target.
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     const std::string threeNames(3 * NAME_SIZE, BYTE);
     const Java iscsiEvent = addPort(threeNames + target);

@@ -129,11 +129,13 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     };
     const Java hostAddress = getPortInfo(FC_PORT)[0];
     const HBA_NAME fabric = {{0x10, 0, 0x02, 0xA5, 0xA5, 0, 0, 1}};
-    constexpr char HOST_NAME[] = "jni-scan-2", MAKER[] = "Dovove";
+    constexpr char HOST_NAME[] = "jni-scan-2";  // the network, and the last number of the address 10.91.0.2
+    constexpr char MAKER[] = "Dovove";
     constexpr char FC_MODEL[] = "KZ16002", CNA_MODEL[] = "KZ10102", SRIOV_MODEL[] = "KZ14102";
     constexpr char FC_SERIAL_NUMBER[] = "KZ50217002", CNA_SERIAL_NUMBER[] = "KZ50217001",
                    SRIOV_SERIAL_NUMBER[] = "KZ50217003";
-    constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
+    constexpr int UNKNOWN = 1;  // an argument without a known meaning; the front end always expects a 1
+    constexpr int NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
     constexpr int BINDINGS = 0x1002;  // targets can be bound by their WWPN, and automatically
     constexpr bool HAS_AGENT = true, IS_TARGET = false;
     // clang-format off
@@ -141,25 +143,25 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     constexpr char PORT_NUMBER[] = "0";
     EXPECT_EQ(getPortInfo(FC_PORT),
               (JavaList{hostAddress, FC_PORT, getNodeName(FC_PORT), fabric, DIREZOV_G5, HOST_NAME, MAKER, FC_MODEL,
-                        ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, FC_SERIAL_NUMBER,
+                        UNKNOWN, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, FC_SERIAL_NUMBER,
                         PORT_NUMBER, IS_TARGET, FC_PCI_BUS, NO_SUB_ADAPTER}));
 
     // For functions of converged adapters, Java receives two link states: one of the function's own link, and one of
-    // the physical port.
+    // the physical port. Only an FCoE function has a node name. For other functions, Java receives a MAC address.
     EXPECT_EQ(getPortInfo(FCOE_FUNCTION),
               (JavaList{hostAddress, FCOE_FUNCTION, getNodeName(FCOE_FUNCTION), fabric, BRONDEL_FCOE, HOST_NAME, MAKER,
-                        CNA_MODEL, ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, BINDINGS, NO_LOCAL_IP,
+                        CNA_MODEL, UNKNOWN, HAS_AGENT, LINK_UP, LINK_UP, BINDINGS, NO_LOCAL_IP,
                         FUNCTION_CNA | FUNCTION_FCOE, CNA_SERIAL_NUMBER, IS_TARGET,
                         /* port */ 0, /* PCI function */ 2, /* PCI bus */ 0x21, NO_SUB_ADAPTER}));
     constexpr int ISCSI_ADAPTER = 0x0712, SRIOV_ADAPTER = 0x0720;  // PCI device ids
     EXPECT_EQ(getPortInfo(ISCSI_FUNCTION),
               (JavaList{hostAddress, ISCSI_FUNCTION, ISCSI_FUNCTION, "iqn.2001-04.com.example:host-five",
                         "iqn.2001-04.com.example:02-d0-f0-51-00-13", "Host five", ISCSI_ADAPTER, HOST_NAME, MAKER,
-                        CNA_MODEL, ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP, FUNCTION_CNA | FUNCTION_ISCSI,
+                        CNA_MODEL, UNKNOWN, HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP, FUNCTION_CNA | FUNCTION_ISCSI,
                         CNA_SERIAL_NUMBER, /* port */ 1, /* PCI function */ 3, /* PCI bus */ 0x21, NO_SUB_ADAPTER}));
     const HBA_NAME assignedAddress = {{6, 0xAA, 0, 0, 0, 0x21}};  // set by the administrator
     EXPECT_EQ(getPortInfo(SRIOV_NIC),
-              (JavaList{hostAddress, SRIOV_NIC, assignedAddress, SRIOV_ADAPTER, HOST_NAME, MAKER, SRIOV_MODEL, ALWAYS_1,
+              (JavaList{hostAddress, SRIOV_NIC, assignedAddress, SRIOV_ADAPTER, HOST_NAME, MAKER, SRIOV_MODEL, UNKNOWN,
                         HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP,
                         FUNCTION_CNA | FUNCTION_NIC | FUNCTION_EXTENDED_ATTRIBUTES, SRIOV_SERIAL_NUMBER,
                         /* port */ 2, /* PCI function */ 1, /* PCI bus */ 0x42, NO_SUB_ADAPTER}));

@@ -39,7 +39,7 @@ protected:
     }
     // Like takeRequests(), for native methods that do not request a discovery cycle. takeRequests() needs this request
     // as an end mark, so this function lets the library send it.
-    Texts requestCycleAndTakeRequests()
+    Texts markEndAndTakeRequests()
     {
         callNative("JniDoDiscoveryNow");
         return takeRequests();
@@ -145,7 +145,7 @@ TEST_F(HostRequests, HostWithoutAgentIsTriedAsCimHost)
         SCOPED_TRACE(row.title);
         daemon.setReplyStatus(row.reply);
         EXPECT_EQ(addHost(HOST), row.reply);
-        EXPECT_EQ(requestCycleAndTakeRequests(), row.requestsForSingleHost);
+        EXPECT_EQ(markEndAndTakeRequests(), row.requestsForSingleHost);
 
         constexpr bool ADD_CIM_HOSTS = true;
         EXPECT_EQ(runScan({createRange(HOST, HOST)}, ADD_CIM_HOSTS), RM_STATUS_OK);
@@ -166,7 +166,7 @@ TEST_F(HostRequests, RequestsForCimHostsContainCredentials)
 
     // A request to add a host only contains the lower 16 bits of the TCP port: 5988.
     EXPECT_EQ(callNative("JniAddOOBHost", {one, CIM_HOST}), DEFAULT_REPLY);
-    EXPECT_THAT(requestCycleAndTakeRequests(), ElementsAre("cim one 5988 user secret root one"));
+    EXPECT_THAT(markEndAndTakeRequests(), ElementsAre("cim one 5988 user secret root one"));
 
     // The password of the first host cannot be read, so only the second host is removed. This request contains the
     // whole TCP port. It begins with the IP address that createCredentials() sets.
@@ -182,29 +182,31 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
         const char* title;
         std::string native;
         JavaList arguments;
+        bool requestsCycle;  // the native itself sends the request for a discovery cycle, which takeRequests() needs
     } rows[] = {
-        {"add a host", "JniAddOOBHost", {createHost("one"), WITH_AGENT}},
-        {"add a CIM host", "JniAddOOBHost", {createCredentials("one"), CIM_HOST}},
-        {"remove two hosts", "JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}},
+        {"add a host", "JniAddOOBHost", {createHost("one"), WITH_AGENT}, false},
+        {"add a CIM host", "JniAddOOBHost", {createCredentials("one"), CIM_HOST}, false},
+        {"remove two hosts", "JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}, true},
         {"scan two ranges",
          "JniStartOOBHostRangeDiscovery",
-         {JavaList{createRange("0.0.0.1", "0.0.0.1"), createRange("0.0.0.2", "0.0.0.2")}, false}},
+         {JavaList{createRange("0.0.0.1", "0.0.0.1"), createRange("0.0.0.2", "0.0.0.2")}, false},
+         true},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         const auto expectFailureWithoutRequest = [&](const std::string& failedCall, const Java& result) {
-            // A CIM host can be added without its TCP port. So this is the only failure that is ignored.
+            // A CIM host can be added without its TCP port. So only this failure is ignored, and the request is sent.
             const bool isIgnored = failedCall.ends_with("getPort");
-            EXPECT_EQ(result, isIgnored ? DEFAULT_REPLY : int(BRIDGE_EXCEPTION)) << failedCall;
-            EXPECT_EQ(requestCycleAndTakeRequests().size(), isIgnored ? 1u : 0u) << failedCall;
+            const int expectedResult = isIgnored ? DEFAULT_REPLY : int(BRIDGE_EXCEPTION);
+            const size_t expectedRequests = isIgnored ? 1 : 0;
+            EXPECT_EQ(result, expectedResult) << failedCall;
+            EXPECT_EQ(markEndAndTakeRequests().size(), expectedRequests) << failedCall;
         };
         repeatWithEachJavaCallFailing([&] { return callNative(row.native, row.arguments); },
                                       expectFailureWithoutRequest);
 
-        // Without an exception, the native must have sent a request. takeRequests() waits for a request for a discovery
-        // cycle, which JniAddOOBHost does not send.
-        const bool requestsCycle = row.native != "JniAddOOBHost";
-        EXPECT_THAT(requestsCycle ? takeRequests() : requestCycleAndTakeRequests(), testing::Not(IsEmpty()));
+        // Without an exception, the native must have sent a request.
+        EXPECT_THAT(row.requestsCycle ? takeRequests() : markEndAndTakeRequests(), testing::Not(IsEmpty()));
     }
 }
 

@@ -176,7 +176,7 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
     const sim::TestAgent agent("jni-params=10.73.0.2");
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        const int value = 250 + row.flags;  // a different valid value for each row
+        const int value = 250 + row.flags;  // a different value for each row: 250 to 253
         const Java change = createParam("nodev-tmo", value)
                                 .set("driverParamTemporary", row.isTemporary)
                                 .set("driverParamGlobal", row.isGlobal);
@@ -192,7 +192,8 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
         ASSERT_EQ(received.size(), 2u);
         EXPECT_EQ(received[0].substr(HEADER_SIZE), received[1].substr(HEADER_SIZE));
 
-        // On this host, the parameter has the new value if the native succeeds.
+        // On this host, the parameter has the new value if the native succeeds. NEW_THREAD says that Java calls the
+        // native on a new thread, which must not make a difference.
         EXPECT_EQ(callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, NEW_THREAD}), row.statusOnThisHost);
         EXPECT_EQ(readValue("nodev-tmo") == value, row.statusOnThisHost == RM_STATUS_OK)
             << "the value is " << readValue("nodev-tmo");

@@ -93,8 +93,8 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
 
 TEST_F(GeneralInfo, AcceptsOldTransceiverRecordButNoEmptyTrunk)
 {
-    // The remote host sends a record of version 1 or 2. All its other bytes are 5. Version 1 lacks two values, for
-    // which Java receives 0.
+    // The remote host sends a record of version 1 or 2. All its other bytes are 5. Version 1 lacks the speed code and
+    // byte 36 of the first page, so Java receives 0 for these two values.
     constexpr uint32_t UNUSED = 0, RECORD_SIZE = 948;
     const sim::TestAgent agent("jni-general=10.74.0.2");
     const Java module = createObject("HbaDigitalDiagnostics");
@@ -112,7 +112,8 @@ TEST_F(GeneralInfo, AcceptsOldTransceiverRecordButNoEmptyTrunk)
         EXPECT_EQ(module["pageByte36"], row.expectedValue);
     }
 
-    // The remote host reports a trunk without ports. The management API accepts this reply, but the native fails.
+    // The remote host reports a trunk without ports. The management API accepts this reply. But the native method must
+    // fail, because such a trunk has no transceivers. The reply to this request has a longer header.
     constexpr size_t BYTES_BEFORE_RECORD = 8;
     const std::string emptyReply(BYTES_BEFORE_RECORD + sizeof(RM_TRUNK_INFO), 0);
     agent.replyNormally();
@@ -139,16 +140,14 @@ TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
     // At first, the port is not in target mode. So Java receives 0 for each additional counter.
     EXPECT_EQ(readTargetCounters(), JavaList(15, 0));
 
-    // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
-    // and 16 narrow counters with the values 101, 102 and so on. Java receives:
-    // - the sum of 16 wide counters for write commands, and of 16 for read commands
-    // - the written and the read KB, which are equal
-    // - the number of all commands
-    // - ten narrow counters
+    // Put the port into target mode. The remote host sends 39 wide counters: counter i has the value WIDE + i. Java
+    // receives the sum of the counters 0 to 15 (write commands), and of the counters 16 to 31 (read commands). The host
+    // also sends narrow counters with the values 101 to 116, of which Java receives ten.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
-    constexpr int64_t OTHER_COMMANDS = WIDE + 32 /* counter 32 */, KILOBYTES = WIDE / 1024;
+    constexpr int64_t OTHER_COMMANDS = WIDE + 32;  // counter 32
+    constexpr int64_t KILOBYTES = WIDE / 1024;     // counters 34 and 35, which count bytes; the result is rounded down
     EXPECT_EQ(readTargetCounters(), (JavaList{WRITES, READS,                    // commands
                                               KILOBYTES, KILOBYTES,             // written and read
                                               WRITES + READS + OTHER_COMMANDS,  // all commands

@@ -261,13 +261,12 @@ TEST_F(IscsiPort, ListsLunsAndReadsTheirAttributes)
     // The target has 300 LUNs, but the first buffer of the native has space for only 256. So the native has to send its
     // request twice.
     agent.sendOrder("iscsi-luns 300");
-    changeSetting("LogicalHBA0/Target2/LUN3/LUNType=12");  // the second LUN, which has the number 5
+    changeSetting("LogicalHBA0/Target2/LUN3/LUNType=12");  // "LUN3" is only the name of the second LUN in the settings
     const Java luns = createObject("ArrayList");
     ASSERT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, luns}), RM_STATUS_OK);
     EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::ISCSI_LUNS, opcodes::ISCSI_LUNS));
 
-    // The second LUN has the number 5, and the type 12, which the test has set. The remote host has added 298 LUNs with
-    // the numbers 1004 to 1301.
+    // The second LUN has the number 5. The remote host has added 298 LUNs with the numbers 1004 to 1301.
     constexpr int LUN = 5, TYPE = 12, LAST_LUN = 1301;
     ASSERT_EQ(luns.size(), 300);
     EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"), (JavaList{LUN, TYPE}));
@@ -284,7 +283,7 @@ TEST_F(IscsiPort, ListsLunsAndReadsTheirAttributes)
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {ARCHIVE_TARGET, emptyList}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {nullptr, emptyList}), BRIDGE_NO_CLASS);
 
-    // The remote host announces 300 LUNs more than it sends. So the native must fail, and list nothing.
+    // The remote host announces 600 LUNs, but only sends 300. So the native must fail, and list nothing.
     agent.sendOrder("surplus 300");
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, emptyList}), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(emptyList.size(), 0);

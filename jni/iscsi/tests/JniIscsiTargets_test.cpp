@@ -173,10 +173,10 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     // step needs the results of the steps before.
 
     // Add a portal with login settings. addChap() adds the names and secrets that the target VAULT_TARGET requires.
-    // Only the lowest byte of "persist" counts.
+    constexpr int PERSISTS = 0x101;  // only the lowest byte counts
     const Java portal = createPortal("fd20::70", 3262);
     const Java properties =
-        addChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
+        addChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", PERSISTS);
     ASSERT_EQ(callForFunction("JniIscsiAddSendTargetPortal", {portal, properties}), RM_STATUS_OK);
 
     // The remote host must have stored the portal with the values from addChap().
@@ -186,9 +186,11 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_TRUE(bytesOf(stored) == bytesOf(getExpectedPortalSettings(address)))
         << "the settings must be stored completely. Stored are: " << formatPortalSettings(stored);
 
-    // The list of portals has a capacity of 128. It contains an older portal and the new portal.
+    // The list of portals has a capacity of 128. It contains an older portal and the new portal. The third argument is
+    // only used for lists of iSNS servers.
+    constexpr int UNUSED = 0;
     const Java portals = readWithNative("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
-    EXPECT_EQ(portals.lastArguments("SetListSizeInfo"), (JavaList{128, 2, 0}));
+    EXPECT_EQ(portals.lastArguments("SetListSizeInfo"), (JavaList{128, 2, UNUSED}));
     EXPECT_THAT(formatAddresses(portals), ElementsAre("192.168.20.50 3260", "fd20::70 3262"));
 
     // Add a target, and log in to it. A login with a wrong secret fails.
@@ -201,7 +203,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     // List the three targets. Each has a name, an alias and three flags: whether it is connected, whether it has
     // sessions, and a flag whose meaning is not known.
     const Java targets = readWithNative("JniIscsiGetTargetList", "IscsiTargetList");
-    EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), (JavaList{3, 3}));
+    constexpr int UNKNOWN = 3, TARGET_COUNT = 3;  // the meaning of the first number is not known
+    EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), (JavaList{UNKNOWN, TARGET_COUNT}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[1], (JavaList{ARCHIVE_TARGET, "Archive", 0, 0, 0}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[2], (JavaList{VAULT_TARGET, "Vault", 1, 1, 0}));
     const Java vault = targets["entries"][2];
@@ -210,7 +213,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     // portal group 14.
     const Java portalsOfTarget = createObject("IscsiIpEntityList");
     ASSERT_EQ(callForFunction("JniIscsiGetTargetPortalList", {settings, portalsOfTarget}), RM_STATUS_OK);
-    EXPECT_EQ(portalsOfTarget.lastArguments("SetListSizeInfo"), (JavaList{64, 1, 0}));
+    EXPECT_EQ(portalsOfTarget.lastArguments("SetListSizeInfo"), (JavaList{64, 1, UNUSED}));
     EXPECT_EQ(portalsOfTarget.lastArguments("SetListEntry"), (JavaList{14, IPV6, 3262, toAddressBytes("fd20::70")}));
 
     // Read the login settings of the target. The target still has the settings of the successful login.
@@ -292,9 +295,9 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
 
-    // Each row changes one setting of the user. For one-way CHAP, the native reads 4 values: the name and the secret of
-    // the target, and their flags. For mutual CHAP, it also reads these values of the initiator. It reads no name or
-    // secret whose flag is false. An empty name means that there is none, but an empty secret is valid.
+    // Each row changes one setting of the user. The other settings come from addChap(): mutual CHAP, with valid names
+    // and secrets of the target and the initiator. The native reads each name and secret, and a flag for each. For
+    // one-way CHAP, it reads only the values of the target. An empty name is not valid, but an empty secret is.
     using Flags = std::vector<std::string>;
     const Flags allValid(validNames.begin(), validNames.end()), everything(contentNames.begin(), contentNames.end());
     const struct {
@@ -317,13 +320,14 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
          false,
          {"initiator name", "initiator secret", "target secret"},
          everything,
-         7},
+         7},  // all values except the name whose flag is false
         {"secret not valid",
          "initiatorChapSecretValid",
          false,
          {"initiator name", "target name", "target secret"},
          everything,
-         7},
+         7},  // all values except the secret whose flag is false
+        // A text that is too long is truncated, and then is valid.
         {"name too long", "targetChapName", std::string(600, 'n'), allValid, everything, 8},
         {"secret too long", "initiatorChapSecret", std::string(300, 's'), allValid, everything, 8},
         {"no TCP port", "tcpPort", 0, allValid, {"options", "CHAP"}, 8},
@@ -461,10 +465,12 @@ TEST_F(IscsiTargets, ReadsSignedTimeouts)
 
 TEST_F(IscsiTargets, ManagesIsnsServers)
 {
-    // The arguments of SetListSizeInfo() are: 4, or 0 after a repeated read (see JniIscsiGetSnsList), the number of
-    // iSNS servers, and whether iSNS is enabled.
+    // The arguments of SetListSizeInfo() are: the capacity of the list, the number of iSNS servers, and whether iSNS is
+    // enabled. Java does not receive the real capacity, but always one of these two numbers.
+    constexpr int AFTER_ONE_READ = 4, AFTER_TWO_READS = 0;
+    constexpr int DISABLED = 0, ENABLED = 1;
     const auto listServers = [&] { return readWithNative("JniIscsiGetSnsList", "IscsiIpEntityList"); };
-    EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
+    EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{AFTER_ONE_READ, 1, DISABLED}));
 
     // Add a server, and let the iSCSI function find another server with DHCP.
     EXPECT_EQ(callForFunction("JniIscsiAddSns", {createPortal("fd20::8", 3207)}), RM_STATUS_OK);
@@ -473,8 +479,8 @@ TEST_F(IscsiTargets, ManagesIsnsServers)
     // Disable and enable iSNS. Only the lowest byte of the state counts.
     constexpr int IGNORED_BITS = 0x100;
     const Java function = createObject("Mac", {FUNCTION});
-    for (const int state : {0, 1}) {
-        SCOPED_TRACE(state == 1 ? "enable" : "disable");
+    for (const int state : {DISABLED, ENABLED}) {
+        SCOPED_TRACE(state == ENABLED ? "enable" : "disable");
         EXPECT_EQ(callForFunction("JniIscsiSetSnsState", {IGNORED_BITS | state}), RM_STATUS_OK);
         uint8_t stored = 9;  // an invalid value, which the call must replace
         EXPECT_EQ(RM_iSCSI_GetiSNSState(host, FUNCTION, &stored), RM_STATUS_OK);
@@ -485,11 +491,11 @@ TEST_F(IscsiTargets, ManagesIsnsServers)
 
     // The first buffer of the native holds two servers. So it has to read the three servers twice.
     const Java threeServers = listServers();
-    EXPECT_EQ(threeServers.lastArguments("SetListSizeInfo"), (JavaList{0, 3, 1}));
+    EXPECT_EQ(threeServers.lastArguments("SetListSizeInfo"), (JavaList{AFTER_TWO_READS, 3, ENABLED}));
     EXPECT_THAT(formatAddresses(threeServers), ElementsAre("192.168.20.8 3205", "fd20::8 3207", "192.168.20.9 3206"));
 
-    // Remove one server. The remote host refuses to send the state of iSNS. The native returns this status, but still
-    // lists the servers.
+    // Remove one server. The remote host refuses to say whether iSNS is enabled. The native returns this status, but
+    // still lists the servers. Java receives DISABLED.
     EXPECT_EQ(callForFunction("JniIscsiRemoveSns", {threeServers["entries"][1]}), RM_STATUS_OK);
     agent.refuse(opcodes::ISNS_STATE, RM_STATUS_ERROR_HBA_BUSY);
     const Java twoServers = createObject("IscsiIpEntityList");
@@ -498,7 +504,7 @@ TEST_F(IscsiTargets, ManagesIsnsServers)
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "\nJniIscsi: error calling RMAPI RM_iSCSI_GetiSnsState function.");
     EXPECT_EQ(status, RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(twoServers.lastArguments("SetListSizeInfo"), (JavaList{4, 2, 0}));
+    EXPECT_EQ(twoServers.lastArguments("SetListSizeInfo"), (JavaList{AFTER_ONE_READ, 2, DISABLED}));
     EXPECT_THAT(formatAddresses(twoServers), ElementsAre("192.168.20.8 3205", "192.168.20.9 3206"));
 }
 

@@ -108,8 +108,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(readMasks(SELECT_STORED), "mm-mmm");
     EXPECT_EQ(readMaskOfTarget(SELECT_STORED), MASKED);
     EXPECT_EQ(readMaskOfTarget(SELECT_IN_EFFECT), NOT_MASKED);
-
-    EXPECT_EQ(readMaskOfPort(LEVEL_PORT, SELECT_STORED), NOT_MASKED);
+    EXPECT_EQ(readMaskOfPort(LEVEL_PORT, SELECT_STORED), NOT_MASKED);  // only one target of the port is masked
 
     // JniGetLunMaskList reads the masks of given LUNs. Call it for a masked LUN, and for a LUN that does not exist.
     const Java maskedLun = createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]);
@@ -132,7 +131,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(setMask(STORED, UNKNOWN_LEVEL, ANY_LUN, MASK), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(setMask(STORED, ONE_LUN, UNKNOWN_LUN, MASK), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // A whole port can be masked, too.
+    // A whole port can be masked, too. The native that reads this mask accepts two numbers for the level of a port.
     EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, MASK), RM_STATUS_OK);
     EXPECT_EQ(readMaskOfPort(OTHER_LEVEL_OF_PORT, SELECT_STORED), MASKED);
 
@@ -140,8 +139,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     agent->refuse(opcodes::SET_LUN_MASK, RM_STATUS_ERROR_TARGET_NOT_FOUND);
     EXPECT_NE(setMask(IN_EFFECT, ONE_LUN, 2, MASK), RM_STATUS_OK);
 
-    agent->replyNormally();
     // If a call into Java throws an exception, the native must not send its request.
+    agent->replyNormally();
     testWithJavaExceptions([&] { return setMask(IN_EFFECT, ONE_LUN, 2, MASK); });
 }
 

@@ -140,24 +140,21 @@ TEST_F(Luns, ReadsLunItselfIfHostReturnsNoAttributes)
 
 TEST_F(Luns, FailsForLocalLunWithoutInquiryData)
 {
-    constexpr uint32_t EACH_CALL = 0;
     selectLocalPort();
     const Java lun = readLunList(target)[0];
-    sim::injectFault({.call = "HBA_SendScsiInquiry", .times = EACH_CALL, .result = HBA_STATUS_ERROR});
+    sim::injectFault({.call = "HBA_SendScsiInquiry", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR);
 }
 
 TEST_F(Luns, ListsLunsWithoutPrioritiesButNotWithoutPortSettings)
 {
-    constexpr int OFF = 0, UNKNOWN = 2;  // OAS states of a LUN
+    constexpr int OFF = 0, UNKNOWN = 2;  // whether a LUN has priority (OAS)
     constexpr size_t LUNS_OF_TARGET = 6;
     selectRemotePort();
 
     // In each row, the agent refuses one of the requests for masks, priorities and port settings. The native can list
     // the LUNs without priorities, and without masks if the refusal has the status RM_STATUS_ERROR. After any other
     // refusal, it must return `status` and no LUNs.
-    //
-    // The library uses `explanation` only for the attributes of the adapter.
     const struct {
         const char* title;
         const char* opcode;
@@ -179,6 +176,7 @@ TEST_F(Luns, ListsLunsWithoutPrioritiesButNotWithoutPortSettings)
          .vendorCode = RM_STATUS_ERROR_FEATURE_DISABLED,
          .status = RM_STATUS_OK,
          .oasState = UNKNOWN},
+        // Only for this request, the library also uses the explanation of the refusal.
         {.title = "attributes of the adapter",
          .opcode = opcodes::ADAPTER_ATTRIBUTES,
          .vendorCode = RM_STATUS_ERROR_HBA_BUSY,
@@ -193,8 +191,9 @@ TEST_F(Luns, ListsLunsWithoutPrioritiesButNotWithoutPortSettings)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
+        constexpr char VENDOR_SPECIFIC[] = " ff ";  // the reason of the refusal
         std::ostringstream order;
-        order << "refuse " << row.opcode << " ff " << std::hex << row.explanation << " " << row.vendorCode;
+        order << "refuse " << row.opcode << VENDOR_SPECIFIC << std::hex << row.explanation << " " << row.vendorCode;
         agent->replyNormally();
         agent->sendOrder(order.str());
         const size_t lunCount = row.status == RM_STATUS_OK ? LUNS_OF_TARGET : 0;

@@ -47,13 +47,14 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     const Java luns = readLunList(target);
     ASSERT_THAT(collectNumbers(luns, "scsiOSLun"), ElementsAre(0, 1, 2, 3, 4, 300));
     EXPECT_THAT(collectNumbers(luns, "lunType"), ElementsAre(DISK, TAPE, CHANGER, CONTROLLER, DISK, DISK));
-    const Java &largeDisk = luns[0], &processor = luns[4], &diskWithFullTexts = luns[5];
+    const Java &largeDisk = luns[0], &processor = luns[4];
+    const Java& diskWithFullTexts = luns[5];  // its vendor and its product fill their fields
 
     // This disk is LUN 300. In the format of Fibre Channel, two bits for the addressing method (0x40) stand before this
     // number.
     EXPECT_THAT(diskWithFullTexts["fcpLun"].bytes(), ElementsAre(0x40 | 300 >> 8, 300 & 0xFF, 0, 0, 0, 0, 0, 0));
 
-    // LUN 0 can only be masked if the host allows this in its lists of LUN masks. Only remote hosts have such lists.
+    // Only a remote host can allow that LUN 0 is masked.
     EXPECT_EQ(largeDisk["maskable"], !isLocal());
     EXPECT_EQ(luns[1]["maskable"], true);
 

@@ -122,16 +122,17 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
     const std::vector<uint8_t> eightByteLun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
     constexpr int TARGET_ID = 0x1170;
 
-    // Write the settings twice, with different values for bootFromSanEnabled and sfsEnabled.
+    // Write the settings twice. In each round, bootFromSanEnabled and sfsEnabled have different values.
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
+        const int isBootFromSanOn = round, isSfsOn = 1 - round;
         RM_BOOT_PARAMS_OB ob{};
         // A row contains the name of a setting in Java, the value that the test writes, and a reference to a member of
         // `ob`. Later, RM_GetBootParamsOB() reads the value back into this member.
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, ob.AdapterBootEnabled},
-            {"bootFromSanEnabled", round, ob.BootFromSanEnabled},
-            {"sfsEnabled", !round, ob.SfsEnabled},
+            {"bootFromSanEnabled", isBootFromSanOn, ob.BootFromSanEnabled},
+            {"sfsEnabled", isSfsOn, ob.SfsEnabled},
             {"linkSpeed", 8, ob.LinkSpeed},
             {"topology", 1, ob.Topology},
             {"defaultAlpa", 0xE4, ob.DefaultAlpa},
@@ -143,11 +144,11 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
         params["bootDevices"][FIRST_DEVICE].set("targetId", 0x10000 + TARGET_ID);  // only 16 bits are stored
         ASSERT_EQ(writeParams(params, OPEN_BOOT), RM_STATUS_OK);
 
-        // The management API and the native must read what was written. The first check compares only one byte of the
-        // LUN, because the second check compares all 8.
+        // The management API and the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), RM_STATUS_OK);
-        EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
-                  (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun[7], TARGET_ID}));
+        const std::vector<uint8_t> storedLun(std::begin(ob.EightByteLun), std::end(ob.EightByteLun));
+        EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, storedLun, ob.TargetId}),
+                  (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun, TARGET_ID}));
         const Java reported = readParams(OPEN_BOOT);
         expectStored(reported, rows);
         EXPECT_EQ(reported["bootDevices"][FIRST_DEVICE].lastArguments("setBootDeviceParamsOpenBoot"),

@@ -81,8 +81,8 @@ TEST_F(Names, FailedChangeKeepsNames)
     };
     EXPECT_EQ(change(nullptr), BRIDGE_NO_OBJECT);
 
-    // Each call into Java throws an exception in turn. The native reads the 32 bytes of four names: the host, the port,
-    // the new WWPN and the new WWNN.
+    // Each call into Java throws an exception in turn. The native reads four names (the host, the port, the new WWPN
+    // and the new WWNN), with a call for each of their 32 bytes.
     for (int call = 1; call <= 32; ++call) {
         makeCallFail(call);
         EXPECT_EQ(change(info), BRIDGE_EXCEPTION) << "call " << call;
@@ -90,8 +90,8 @@ TEST_F(Names, FailedChangeKeepsNames)
     EXPECT_EQ(readNames(adapter, ALL_NAMES), before);
 
     // All commands to the adapter fail. After a reboot, the port must still have its old names.
-    constexpr uint32_t EACH_CALL = 0, FAILURE = 1;
-    sim::injectFault({.times = EACH_CALL, .result = FAILURE, .status = FAILURE, .responseStatus = FAILURE});
+    constexpr uint32_t FAILURE = 1;
+    sim::injectFault({.times = sim::ALL_CALLS, .result = FAILURE, .status = FAILURE, .responseStatus = FAILURE});
     EXPECT_NE(changeNames(adapter, {wwpn, WWNN}, WWN_CHANGE_NON_VOLATILE)[0], RM_STATUS_OK);
     sim::removeAllFaults();
     sim::reboot(COLD);
@@ -109,8 +109,7 @@ TEST_F(Names, UnloadWaitsForRunningChange)
     readNames(adapter, ALL_NAMES);
 
     // Start a change. Each command to the adapter now takes 20 ms, so the change is still running after the call.
-    constexpr uint32_t EACH_CALL = 0;
-    sim::injectFault({.board = adapter->board, .times = EACH_CALL, .delayMs = 20, .callTakesEffect = true});
+    sim::injectFault({.board = adapter->board, .times = sim::ALL_CALLS, .delayMs = 20, .callTakesEffect = true});
     ASSERT_EQ(callNative("JniChangeWWN",
                          {LOCAL_HOST, wwpnOf(adapter), changed.first, changed.second, createObject("WWNMgmtInfo"),
                           WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, ON_KNOWN_THREAD}),
@@ -183,8 +182,8 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
                                                       UNUSED_WORD + ("0000000" + std::to_string(row.state.status)) +
                                                           formatHex(agentNames.first) + formatHex(agentNames.second)));
 
-        // The native returns the status of its last request. If it only reads the current names, this
-        // is the refused request.
+        // The native returns the status of its last request. It reads the current names before it sends the refused
+        // request, and all other names after it.
         const Java status = callNative("JniReadWWN", {agent.host(), WWPN, info, row.which, ON_KNOWN_THREAD});
         if (row.which == WWN_READ_CURRENT)
             EXPECT_NE(status, RM_STATUS_OK);

@@ -81,6 +81,19 @@ protected:
         EXPECT_EQ(RM_mplGetRouteControl(host, PORT, &readRouteNames().back(), &control, sizeof control), RM_STATUS_OK);
         return control;
     }
+    // Returns the control record that a new route with eight paths must have. The options 1 and 2 are on. The reserved
+    // fields contain the size of the record, and the number of paths.
+    static constexpr uint32_t CONTROL_SIZE = 160;  // of a record with a primary path
+    std::string createExpectedControl(int primaryPath) const
+    {
+        constexpr uint32_t PATHS_OF_ROUTE = 8;
+        const mplPathEntry& primary = allPaths[primaryPath];
+        const mplRouteControl control{.controlType = MPL_CONTROL_ONE_PATH,
+                                      .optionBits = ON_1 | ON_2,
+                                      .reserved = {CONTROL_SIZE, PATHS_OF_ROUTE},
+                                      .primary = {primary.pathId, primary.validationId}};
+        return bytesOf(control).substr(0, CONTROL_SIZE);
+    }
     mplPathStatus readPathStatus(int number) const
     {
         const mplPathEntry& path = allPaths[number];
@@ -161,6 +174,18 @@ protected:
 
     // ---- Failures of requests
 
+    // Lets the driver identify paths by SCSI addresses. Such a path can only be used if its target is bound to its
+    // WWPN. So binds target 0, to which all paths of the shared disk lead. Then selects this disk.
+    void prepareHostWithBinding()
+    {
+        prepareHost(SCSI_ADDRESSES);
+        const auto binding = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
+        binding->entries[0] = {.Type = NODE_BY_WWPN, .wwpn = TARGETS[0]};
+        ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, binding.get()), RM_STATUS_OK);
+        exportPaths({3});  // a disk can only be selected if one of its paths is exported
+        ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
+    }
+
     static constexpr int REFUSED = 77;  // natives return this status only if the agent sends it
     static constexpr char WITH_ROUTE[] = "primary 0, route 1 2, exported 3 4", WITHOUT_ROUTE[] = "exported 3 4";
 
@@ -178,6 +203,7 @@ protected:
         // RM_STATUS_ERROR, and the paths must not change.
         std::map<std::string, Failure> failures;
 
+        bool needsRoute() const { return pathsBefore == std::string(WITH_ROUTE); }
         // Returns what is expected if the agent refuses a request with this opcode.
         Failure getExpectedFailure(const std::string& opcode) const
         {
@@ -293,23 +319,12 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_EQ(createRouteWithNative(13), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "exported 0 1 2 3 4 5 6 7 8 9 10 11");
 
-    // The native creates a route from at most eight exported paths. Java requests path 9 as the first path, so the
-    // native exchanges it with path 0. The other paths become free.
+    // The native creates a route from at most eight exported paths. Java requests path 9 as the first path, so path 9
+    // replaces path 0. The paths 0, 8, 10 and 11 become free.
     constexpr int FIRST_PATH = 9;
     ASSERT_EQ(createRouteWithNative(FIRST_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
-
-    // In a new route, the options 1 and 2 are on. A record with a primary path uses only 160 bytes. The reserved fields
-    // contain this size, and the number of paths.
-    constexpr uint32_t RECORD_SIZE = 160, PATHS_OF_ROUTE = 8;
-    const mplRouteControl expectedControl{
-        .controlType = MPL_CONTROL_ONE_PATH,
-        .optionBits = ON_1 | ON_2,
-        .reserved = {RECORD_SIZE, PATHS_OF_ROUTE},
-        .primary = {allPaths[FIRST_PATH].pathId, allPaths[FIRST_PATH].validationId},
-    };
-    EXPECT_EQ(bytesOf(readControlOfLastRoute()).substr(0, RECORD_SIZE),
-              bytesOf(expectedControl).substr(0, RECORD_SIZE));
+    EXPECT_EQ(bytesOf(readControlOfLastRoute()).substr(0, CONTROL_SIZE), createExpectedControl(FIRST_PATH));
 
     // A ninth path cannot be added. The native returns before it searches for the path.
     forgetReceivedRequests();
@@ -351,7 +366,9 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 {
     // The text of path 1 ends with ":lun:1". It is the beginning of the text of path 0, which ends with ":lun:12".
-    // describePaths() leaves out free paths.
+    //
+    // A path is free, or is exported to the operating system, or belongs to a route. Only free paths can be added to a
+    // route, so natives first import exported paths. describePaths() leaves out free paths.
 
     // Export path 1, while path 0 is free. A second attempt must fail, and must not export path 0 instead.
     prepareHost();
@@ -374,15 +391,15 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     EXPECT_EQ(describePaths(), "primary 2, route 1");
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR) << "the route already has this path";
 
-    // Remove path 1 from the route, which exports this path. The agent refuses to import path 1 again, and
-    // JniMpAddPathToRoute() must not add path 0 instead.
+    // Remove path 1 from the route. Now this path is exported. It cannot be added again, because the agent refuses its
+    // import. The native must not add path 0 instead.
     EXPECT_EQ(removePath(1), RM_STATUS_OK);
     agent->refuse(opcodes::IMPORT_PATHS, RM_STATUS_ERROR);
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "primary 2, exported 1");
 
     // Without the number of its LUN, the text of path 1 is the beginning of several texts. JniMpAddPathToRoute() then
-    // adds the first free path whose text begins like this, which is path 0.
+    // adds the first free path whose text begins like this, which is path 0. A free path needs no import.
     const std::string path = formatPath(1), textWithoutLun = path.substr(0, path.rfind(':'));
     EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, textWithoutLun}), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 0, exported 1");
@@ -408,8 +425,8 @@ TEST_F(Changes, InvalidPathsDoNotChange)
 
 TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 {
-    // An odd value switches an option on, and an even value switches it off. If the option 3, 4 or 5 is set to 1, the
-    // other two are switched off.
+    // An odd value switches an option on, and an even value switches it off. For the options 3, 4 and 5, the value 1
+    // also switches off the other two, but the value 3 does not.
 
     // Each step changes one option of the same route. The other options stay as the steps before have left them.
     const struct {
@@ -438,6 +455,7 @@ TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
         EXPECT_EQ(setControl(step.setting, step.value), RM_STATUS_OK);
         EXPECT_EQ(readControlOfLastRoute().optionBits, step.optionsAfterwards);
 
+        // Java must receive the same options.
         const auto isOn = [&](OptionBit bit) { return int((step.optionsAfterwards & bit) != 0); };
         constexpr int UNUSED_SLOT = 0;
         EXPECT_EQ(readControlWithNative(),
@@ -465,9 +483,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     oldControl.set.reserved = oldControl.set.slots[0].reserved = OLD_BYTE;
     ASSERT_EQ(RM_mplSetRouteControl(host, PORT, &readRouteNames().back(), &oldControl), RM_STATUS_OK);
 
-    // Change the type from a primary path to a set, which contains the paths 1 and 2, and no old bytes. The slot has no
-    // effect, because the record had no set before.
-    constexpr int INVALID_SLOT = 99;
+    // Change the type from a primary path to a set, which contains the paths 1 and 2, and no old bytes.
+    constexpr int INVALID_SLOT = 99;  // has no effect, because the slot is only used if the record already has a set
     const mplIdentifier& sharedDisk = allPaths[0].validationId;
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, INVALID_SLOT), RM_STATUS_OK);
     mplPathSet expectedSet{.pathCount = 2};
@@ -476,11 +493,11 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet))
         << "mplPathSet defines the order of the bytes";
 
-    // Java receives the name of the route, the control type, options 1 to 5, the first three of the eight slots, and
-    // option 6.
     constexpr int OFF = 0, USED = 1, UNUSED = 0;
-    EXPECT_EQ(readControlWithNative(),
-              (JavaList{"payroll", MPL_CONTROL_PATH_SET, OFF, OFF, OFF, OFF, OFF, USED, USED, UNUSED, OFF}));
+    EXPECT_EQ(readControlWithNative(), (JavaList{"payroll", MPL_CONTROL_PATH_SET,  //
+                                                 OFF, OFF, OFF, OFF, OFF,          // options 1 to 5
+                                                 USED, USED, UNUSED,               // the first three of eight slots
+                                                 OFF}));                           // option 6
 
     // A route whose record contains a set of paths has no primary path.
     constexpr int HAS_NO_PRIMARY_PATH = 6;
@@ -499,7 +516,7 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     EXPECT_EQ(setControl(CONTROL_TYPE, OTHER_TYPE), RM_STATUS_OK);
     EXPECT_EQ(readControlOfLastRoute().controlType, OTHER_TYPE);
     // With this type, the first path of the route becomes its primary path. This is path 1, because the test has
-    // removed path 0 from the route.
+    // removed path 0 from the route. createPayrollRoute() has exported the paths 3 and 4.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_ONE_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 2, exported 0 3 4");
 }
@@ -526,17 +543,17 @@ TEST_F(Changes, StatusOfPathCanBeChangedAndInformationCanBeRead)
         {COUNTER_3, true, {DISABLED, 0, 0, 0, 0}},
         {STATE, true, {ENABLED, 0, 0, 0, 0}},
     };
+    const auto readStateAndCounters = [&](int path) {
+        const mplPathStatus status = readPathStatus(path);
+        const auto& counters = status.counters;
+        return Numbers{status.state, counters[0], counters[1], counters[2], counters[3]};
+    };
     const Java view = createObject("RendlowTemplate");
-    // The first argument of setPathStatus() selects a disk, unless it is the text of a path. With this text, the disk
-    // that createPayrollRoute() has selected remains selected.
-    const std::string keepSelectedDisk = formatPath(1);
+    const std::string keepSelectedDisk = formatPath(1);  // the text of a path selects no other disk
     for (const auto& step : steps) {
         SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.isEnabled);
         EXPECT_EQ(setPathStatus(keepSelectedDisk, 1, step.item, step.isEnabled), RM_STATUS_OK);
-        const mplPathStatus status = readPathStatus(1);
-        Numbers stateAndCounters(1, status.state);
-        stateAndCounters.insert(stateAndCounters.end(), std::begin(status.counters), std::end(status.counters));
-        EXPECT_EQ(stateAndCounters, step.expectedStateAndCounters);
+        EXPECT_EQ(readStateAndCounters(1), step.expectedStateAndCounters);
 
         // Java receives the same numbers, and then the five other values of the status, which never change.
         JavaList expectedInJava(step.expectedStateAndCounters.begin(), step.expectedStateAndCounters.end());
@@ -572,11 +589,11 @@ TEST_F(Changes, StatusOfPathCanBeChangedAndInformationCanBeRead)
 TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 {
     // SCSI addresses contain the number of a target, so the target must be bound to its WWPN. The paths 0 to 11 lead to
-    // target 0, and path 12 leads to target 1.
+    // target 0, and path 12 leads to target 1. Path 15 uses another port of the host.
     constexpr int BINDINGS_TO_CHECK = 3;  // any number except 0 lets JniMpCreateRoute() check the binding
     prepareHost(SCSI_ADDRESSES);
     exportPaths({0, 1, 12});
-    ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
+    ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);  // JniMpCreateRoute() creates a route to this disk
 
     // Two natives check the binding, and must return the same status.
     const auto tryToUsePath = [&](const std::string& path) {
@@ -593,8 +610,8 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     for (const char* invalidPath : {"t5", "frf0t0d1", "frfc129t0d1", "frfc9t0d1", "frfc0t1025d1", "frfc0t4294967296d1"})
         EXPECT_EQ(tryToUsePath(invalidPath), RM_STATUS_ERROR) << invalidPath;
 
-    // The 20 bindings do not fit into the first buffer of the native. No path uses the first 18 targets. Target 1 is
-    // bound to its WWNN, and target 0 to its WWPN.
+    // The 20 bindings do not fit into the first buffer of the native. The first 18 bindings are for targets that no
+    // path uses. Target 1 is bound to its WWNN, and target 0 to its WWPN.
     constexpr uint32_t OTHER_TARGETS = 18, FIRST_OTHER_TARGET = 30;
     constexpr HBA_NAME WWNN_OF_TARGET_1{{0x50, 0, 0, 0, 0, 0, 0, 0xBB}};
     const auto bindings = makeEntryList(&RM_BindingList::NumberOfEntries, OTHER_TARGETS + 2);
@@ -660,24 +677,16 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
 {
     // If one request of a native fails, the host must still be able to use all paths that it could use before: paths
     // that are exported or belong to a route.
+    prepareHostWithBinding();
 
-    // The driver of this host identifies paths by SCSI addresses. Such a path can only be used if its target is bound
-    // to its WWPN.
-    prepareHost(SCSI_ADDRESSES);
-    const auto binding = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
-    binding->entries[0] = {.Type = NODE_BY_WWPN, .wwpn = TARGETS[0]};
-    ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, binding.get()), RM_STATUS_OK);
-    // Select the shared disk, to which all paths of this test lead. For this, one of its paths must be exported.
-    exportPaths({3});
-    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
-
-    // The agent refuses each request of a native in turn. listChanges() defines the expected status and paths.
+    // The agent refuses each request of a native in turn. listChanges() defines the expected status and paths, which
+    // depend on the refused request.
     sim::AgentCalls requests(*agent, "refuse", "ff 0 4d");  // reason, explanation, and the status REFUSED (0x4d)
     for (const Change& change : listChanges()) {
         SCOPED_TRACE(change.title);
         const auto prepare = [&] {
             makeAllPathsFree();
-            if (change.pathsBefore == std::string(WITH_ROUTE))
+            if (change.needsRoute())
                 createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
             exportPaths({3, 4});
         };

@@ -15,7 +15,7 @@ protected:
     LostReplies() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
 
     // Creates a route to the disk that selectDiskOfPath() has selected. The route gets up to eight of the paths that
-    // are exported to the operating system. Its first path is path 4.
+    // are exported to the operating system. Java passes path 4, which becomes the first path of the route.
     Java createRouteFromExportedPaths() const
     {
         constexpr int BINDINGS_TO_CHECK = 1;  // has no effect for this type of driver
@@ -34,11 +34,13 @@ protected:
 
 TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
 {
+    // At first, all paths to the shared disk are exported: the operating system uses each path directly. A route
+    // combines several paths, which are then no longer exported.
     prepareHost();
     Numbers pathsOfSharedDisk(PATHS_OF_SHARED_DISK);
     std::iota(pathsOfSharedDisk.begin(), pathsOfSharedDisk.end(), 0);  // the paths 0 to 11
     exportPaths(pathsOfSharedDisk);
-    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);  // createRouteFromExportedPaths() uses this disk
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);  // any path to the shared disk selects it
 
     // The agent refuses to create the route. All paths must be exported again, even after RM_STATUS_ERROR, which is
     // also the status of a lost reply.
@@ -56,7 +58,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
     agent->carryOutWithoutReply(opcodes::CREATE_ROUTE);
     EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 0u);
-    const mplIdentifier newRoute = allPaths[4].pathId;  // path 4 is the first path of the route, and identifies it
+    const mplIdentifier newRoute = allPaths[4].pathId;  // Java has passed path 4, which therefore identifies the route
     EXPECT_EQ(readPathsOfRoute(newRoute).size(), MAX_PATHS_OF_ROUTE);
 
     // The agent creates no route, and sends a reply that is too short. All paths must be exported again.

@@ -64,10 +64,15 @@ protected:
     //     by one of its paths                                    "  "   ""
     //     by its identifier                                      ","    "  "
     //     by its identifier, and the host has no routes at all   "  "   "  "
-    static JavaList formatRouteInfo(PlatformType type, const std::string& route, int pathCount,
-                                    const std::string& paths, int indexOfPrimaryPath = 0)
+    struct RouteInfo {
+        std::string name;
+        int pathCount = 0;
+        std::string paths;
+        int indexOfPrimaryPath = 0;
+    };
+    static JavaList formatRouteInfo(PlatformType type, const RouteInfo& route)
     {
-        return {type, route, pathCount, paths, indexOfPrimaryPath};
+        return {type, route.name, route.pathCount, route.paths, route.indexOfPrimaryPath};
     }
     JavaList formatPathInfo(PlatformType type, const Numbers& freePaths, const Numbers& exportedPaths) const
     {
@@ -84,7 +89,8 @@ INSTANTIATE_TEST_SUITE_P(, ViewsOfEachPlatform, testing::Values(SCSI_ADDRESSES, 
 
 TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 {
-    // The test runs for each type of multipath driver. MultipathTest.h lists the paths to each disk.
+    // The test runs for each type of multipath driver. Paths 0 to 11 lead to the shared disk, paths 12 and 26 to the
+    // first disk of a target, and paths 13 and 27 to its second disk.
     const PlatformType type = GetParam();
     prepareHost(type);
 
@@ -105,11 +111,11 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     const Numbers freePaths = {27}, exportedPaths = {13};
     const JavaList pathsOfSecondDisk = formatPathInfo(type, freePaths, exportedPaths);
     Java view = viewDiskOfPath(13);
-    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, ""));
+    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, {.name = "  ", .paths = ""}));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
     EXPECT_EQ(view.lastArguments("setUdevName"), nullptr) << "only a disk with a route has a udev name";
     view = viewDisk(SECOND_DISK);
-    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, "  "));
+    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, {.name = "  ", .paths = "  "}));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
 
     // The host has two routes, but none to the second disk. In place of the route's name, the two natives now return
@@ -117,14 +123,17 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
     createRoute({.name = "payroll", .paths = {0, 1, 2, 3}, .primaryPath = 2});
     markPathAsInvalid(0);
-    EXPECT_EQ(viewDiskOfPath(13).lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, ""));
-    EXPECT_EQ(viewDisk(SECOND_DISK).lastArguments("SetMpRouteInfo"), formatRouteInfo(type, ",", 0, "  "));
+    EXPECT_EQ(viewDiskOfPath(13).lastArguments("SetMpRouteInfo"), formatRouteInfo(type, {.name = "  ", .paths = ""}));
+    EXPECT_EQ(viewDisk(SECOND_DISK).lastArguments("SetMpRouteInfo"),
+              formatRouteInfo(type, {.name = ",", .paths = "  "}));
 
     // Path 0 is invalid, and is not shown. So the primary path, which is path 2, has the index 1. The disk looks the
     // same, no matter how it was chosen.
     for (const Java& sharedDisk : {viewDiskOfPath(3), viewDiskOfPath(5), viewDisk("shared disk")}) {
-        EXPECT_EQ(sharedDisk.lastArguments("SetMpRouteInfo"),
-                  formatRouteInfo(type, "payroll", 3, formatPaths({1, 2, 3}), 1));
+        EXPECT_EQ(
+            sharedDisk.lastArguments("SetMpRouteInfo"),
+            formatRouteInfo(
+                type, {.name = "payroll", .pathCount = 3, .paths = formatPaths({1, 2, 3}), .indexOfPrimaryPath = 1}));
         EXPECT_EQ(sharedDisk.lastArguments("SetMpRoutePathInfo"), formatPathInfo(type, {4, 8, 9, 10, 11}, {5, 7}));
         EXPECT_THAT(sharedDisk["udevName"].text(),
                     testing::MatchesRegex(type == UDEV ? "/dev/disk/by-id/scsi-.*01" : " "));
@@ -165,6 +174,9 @@ TEST_F(Views, OnlyOneNativeSelectsDeviceByTextOfPath)
 {
     // JniGetMpRouteConfig() can also receive the text of a path, which has 47 to 50 characters. The native then shows
     // the disk that is already selected.
+    //
+    // Paths 0 to 11 lead to a disk with the route "payroll", path 12 to a disk with the route "mail", and path 13 to a
+    // disk without a route.
     constexpr char NO_ROUTE[] = ",";  // Java receives this text in place of a name (see formatRouteInfo())
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
@@ -181,8 +193,8 @@ TEST_F(Views, OnlyOneNativeSelectsDeviceByTextOfPath)
         EXPECT_EQ(viewDisk(formatPath(0))["routeName"], expectedRoute);
     }
 
-    // Another native, JniMpIsPathTargetARouteTarget(), does not keep the selected disk if it receives the text of an
-    // exported path. It selects the disk of this path, and reports whether the disk has a route.
+    // Another native, JniMpIsPathTargetARouteTarget(), selects another disk if it receives the text of an exported path
+    // (a path that the operating system uses directly). It also reports whether the disk of this path has a route.
     const Java view = createObject("RendlowTemplate");
     const auto selectDiskOfExportedPath = [&](int number) {
         return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(number), view});
@@ -192,10 +204,10 @@ TEST_F(Views, OnlyOneNativeSelectsDeviceByTextOfPath)
     EXPECT_EQ(selectDiskOfExportedPath(1), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 1);
 
-    // Path 2 is not exported, so the native does not find it, and selects no other disk. viewDisk() shows the disk that
-    // is still selected, because it receives the text of a path.
+    // Path 2 is not exported, so the native does not find it, and selects no other disk.
+    const std::string keepSelectedDisk = formatPath(13);  // the text of any path
     EXPECT_EQ(selectDiskOfExportedPath(2), UNKNOWN_DEVICE);
-    EXPECT_EQ(viewDisk(formatPath(13))["routeName"], "payroll");
+    EXPECT_EQ(viewDisk(keepSelectedDisk)["routeName"], "payroll");
 
     // If the route of the disk is marked as invalid, the native reports that the disk has no route.
     markRouteAsInvalid(1);
@@ -385,16 +397,18 @@ TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
     const sim::Port& localPort = port(DIREZOV_G5);
     const HBA_NAME localName = wwpnOf(localPort);
     const Java view = createObject("RendlowTemplate");
+    // Reads from the selected host. This only succeeds if the remote host is selected.
+    const auto readFromSelectedHost = [&] { return callNative("JniMpGetHeartbeatIntervals", {PORT, view}); };
     ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), NO_MULTIPATH_DRIVER);  // selects this host
     agent->replyNormally();
 
     // JniGetMpAdapterNumber() is the exception: it does not select the remote host that it receives. So the local host
-    // is still selected. The next native fails, because the local host has no multipath driver.
+    // is still selected.
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, localName}), localPort->board);
-    EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
+    EXPECT_EQ(readFromSelectedHost(), RM_STATUS_ERROR);
 
-    // These natives fail, because they receive the WWPN of a local port. But the first native still selects the remote
-    // host for all later natives.
+    // These natives fail, because they receive the WWPN of a local port. But they still select the remote host if they
+    // receive it.
     constexpr int TARGET_NUMBER = 0, LUN = 1, UNUSED = 0;
     EXPECT_EQ(callNative("JniGetHostMpConfig", {host, localName, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetTargetMpRouteInfo",
@@ -405,12 +419,11 @@ TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_EQ(view["platformType"], nullptr) << "the failed natives must not change the Java object";
 
-    // The remote host is selected now, so the next native reads its settings through one of its ports. The names of its
-    // two ports differ only in the last byte.
+    // The remote host is selected now. The names of its two ports differ only in the last byte.
     constexpr size_t LAST_BYTE = 7;
     HBA_NAME secondPort = PORT;
     secondPort.wwn[LAST_BYTE] = 1;
-    EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_OK);
+    EXPECT_EQ(readFromSelectedHost(), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, secondPort}), 1);
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, TARGETS[0]}), -1) << "this is the WWPN of a target";
 }

@@ -66,6 +66,16 @@ protected:
     Java unbind(const Java& binding) const { return callNative("JniRemovePersistentBinding", {host, name, binding}); }
     Java unbindAll() const { return callNative("JniRemoveAllPersistentBindings", {host, name}); }
 
+    // Stores a binding without the use of a native.
+    void storeOneBinding() const
+    {
+        struct {
+            uint64_t count = 1;
+            RM_NodeInfoEntry entry{.Type = NODE_BY_WWPN, .targetID = TARGET_NUMBER, .wwpn = WWPN};
+        } list;
+        RM_SetPersistentBinding(host, name, BIND_STORED, reinterpret_cast<RM_BindingList*>(&list));
+    }
+
     HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(DIREZOV_G5));
 };
 
@@ -220,7 +230,7 @@ TEST_F(Bindings, JavaReceivesBindingMethodsAndScsiRanges)
 
 TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
 {
-    const auto hasNoBinding = [&] { return readStoredBindings().size() == 0; };
+    const auto hasBinding = [&] { return readStoredBindings().size() != 0; };
 
     // Add a binding to a port without bindings. testWriteFailures() repeats the change. Each time, a different call
     // into Java or to the adapter fails. `isDone` returns whether the change was made.
@@ -232,23 +242,19 @@ TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
     };
     sim::testWriteFailures({.prepare = removeAllBindings,
                             .write = [&] { return bind(createBinding(), BIND_AT_ONCE); },
-                            .isDone = [&] { return !hasNoBinding() && countRunningBindings() == 1; }});
+                            .isDone = [&] { return hasBinding() && countRunningBindings() == 1; }});
 
     // Remove the only binding of a port. testWriteFailures() repeats this change, too, and a different call fails each
     // time. Use the native for one binding, and then the native for all bindings.
-    const auto storeOneBinding = [&] {
-        struct {
-            uint64_t count = 1;
-            RM_NodeInfoEntry entry{.Type = NODE_BY_WWPN, .targetID = TARGET_NUMBER, .wwpn = WWPN};
-        } list;
-        RM_SetPersistentBinding(host, name, BIND_STORED, reinterpret_cast<RM_BindingList*>(&list));
-    };
+    const auto prepare = [&] { storeOneBinding(); };
     const auto unbindOne = [&] {
+        // If the native succeeds, it has stored the status of the binding in the Java object.
         const Java binding = createBinding(), result = unbind(binding);
         return result == RM_STATUS_OK ? binding["status"] : result;
     };
-    sim::testWriteFailures({.prepare = storeOneBinding, .write = unbindOne, .isDone = hasNoBinding});
-    sim::testWriteFailures({.prepare = storeOneBinding, .write = [&] { return unbindAll(); }, .isDone = hasNoBinding});
+    const auto isRemoved = [&] { return !hasBinding(); };
+    sim::testWriteFailures({.prepare = prepare, .write = unbindOne, .isDone = isRemoved});
+    sim::testWriteFailures({.prepare = prepare, .write = [&] { return unbindAll(); }, .isDone = isRemoved});
 }
 
 TEST_F(RemoteBindings, ListsMoreTargetsThanFirstBufferHolds)

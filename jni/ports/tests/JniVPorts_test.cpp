@@ -126,7 +126,7 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
     // port, which can log in later.
     adapter.changeSetting("virtual-port-state", FAILED);
     EXPECT_EQ(create(createSettings(GIVEN_NAMES)), RM_STATUS_ERROR_VPORT_FAILED);
-    EXPECT_EQ(remove(WWPN), RM_STATUS_OK);
+    EXPECT_EQ(remove(WWPN), RM_STATUS_OK);  // only succeeds if the native has kept the port
 
     // While the virtual port is logging in, the fabric loses its support for virtual ports, or its resources. So the
     // native deletes the virtual port.
@@ -136,8 +136,8 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
         bool fabricSupports, fabricHasResources;
     } rows[] = {{"no support", VPORT_READY_FABRIC_SUPPORTS, false, true},
                 {"no resources", VPORT_READY_FABRIC_RESOURCES, true, false}};
-    // The login now ends only after 1000 reads of the port's attributes. Until then, the port has the state
-    // "virtual-port-login-state", and afterwards the state "virtual-port-state".
+    // The login now ends only after 1000 reads of the port's attributes, so that the other thread has enough time to
+    // change the fabric. Until then, the port has the state "virtual-port-login-state".
     adapter.changeSetting("virtual-port-login-reads", "1000");
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

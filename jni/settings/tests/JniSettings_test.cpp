@@ -193,7 +193,8 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     EXPECT_EQ(readCredentials(), defaults);
 
     // Store credentials while the natives print traces. The user name is shortened to 63 characters.
-    // createCredentials() adds the TCP port 40000 and the namespace "root/other".
+    // createCredentials() adds the TCP port 40000 and the namespace "root/other". testChangeWithJavaExceptions() calls
+    // the native several times. Only the last call has no exception, and stores the credentials.
     const std::string user(63, 'u'), password = "s3cret" + std::string(57, '!');
     callNative("JniSetJniDebugMode", {TRACES_ON});
     testing::internal::CaptureStdout();

@@ -228,13 +228,14 @@ TEST_F(JniSupport, ReadsInvalidUtf8AsLatin1)
 TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 {
     const jint code = run([](NativeJava& java) {
-        // Names are the same after a conversion to Java and back.
+        // Names are the same after a conversion to Java and back. Java stores all eight bytes, also in a Mac.
         EXPECT_EQ(java.readWwn(java.make<Wwn>(NAME)), NAME);
         EXPECT_EQ(java.readMac(java.make<Mac>(NAME)), NAME);
         EXPECT_EQ(java.readWwnFromBytes(jbyteArray(java.make<ByteArray>(NAME))), NAME);
 
         // An IPv4 address has only 4 bytes. The bytes behind them are not stored. So they are 0 if the test reads the
-        // address as an IPv6 address, which has 16 bytes.
+        // address as an IPv6 address, which has 16 bytes. Without the argument IS_V6, the object determines the
+        // version.
         constexpr bool IS_V6 = true;
         const jobject addressObject = java.lookUpClass("TcpIpInfo").constructor<>()();
         RM_IP_INFO address{.address = {10, 0, 0, 200, 5, 6}, .port = 3260};
@@ -243,7 +244,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
                     testing::ElementsAre(10, 0, 0, 200, 0));
         EXPECT_EQ(java.readIpAddress(addressObject).flags, 0);
 
-        // If the same address is marked as an IPv6 address, all its bytes are stored.
+        // If the same address is marked as an IPv6 address, all its bytes are stored. Check the sixth byte.
         address.flags = RM_IP_V6;
         java.setIpAddress(addressObject, address);
         EXPECT_EQ(java.readIpAddress(addressObject).address[5], 6);
@@ -400,12 +401,9 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
 {
     // AttributeSetter passes attributes to a Java method. This test uses a method of PrintWriter, because the printed
     // text can be compared.
-    //
-    // If the value of an attribute is incomplete, the method receives a default: for row::number(SHORT, -1), this is
-    // -1. The default of a text is "Unknown", unless row::text() receives another one.
 
-    // The tags of the attributes. The value of SHORT has fewer bytes than a number. The length of CUT is 9, but the
-    // block ends after the first byte of its value.
+    // The tags of the attributes. The value of SHORT has fewer bytes than a number, and the value of WORD has fewer
+    // bytes than a wide number. The length of CUT is 9, but the block ends after the first byte of its value.
     enum { TEXT = 1, WORD, WIDE, SHORT, CUT, ABSENT };
     // clang-format off
     static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,                                       // attribute count, too large
@@ -415,9 +413,9 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
                                         SHORT, 0, 2, 0,  5, 0,
                                         CUT, 0, 9, 0,    'e'};
     // clang-format on
-    std::string (*const repeatFirstLetter)(const AttributeValues&) = [](const AttributeValues& values) {
-        return std::string(2, values.text(TEXT)[0]);
-    };
+    const auto repeatFirstLetter = [](const AttributeValues& values) { return std::string(2, values.text(TEXT)[0]); };
+    // If the value of an attribute is incomplete, the method receives a default: for row::number(SHORT, -1), this is
+    // -1. The default of a text is "Unknown", unless row::text() receives another one.
     const struct {
         const char* title;
         std::vector<AttributeRow> arguments;  // of the Java method

@@ -392,14 +392,16 @@ RM_STATUS changeVolatileWwns(int board, const Names& names)
               "skip post).\n");
         return parameters.writeVolatile();
     }
-    // An SLI-3 adapter accepts volatile names only in the state "warm start". DumpEnvironment can enter this state, and
-    // its function end() brings the adapter online again.
+    // An SLI-3 adapter accepts volatile names only in the state "warm start". DumpEnvironment can enter this state,
+    // too: it is not only for dumps. end() brings the adapter online again.
     DumpEnvironment environment(board);
     const RM_STATUS status = restartAndWriteVolatileWwns(board, environment, parameters);
     environment.end();
     // If end() cannot bring the adapter online, end() resets the adapter. The reset can delete the volatile names.
     const bool hasKeptNames = environment.onlineResult() == KDL_ENV_ONLINE;
-    return status == RM_STATUS_OK && !hasKeptNames ? RM_STATUS_ERROR : status;
+    if (status == RM_STATUS_OK && !hasKeptNames)
+        return RM_STATUS_ERROR;
+    return status;
 }
 
 }  // namespace

@@ -24,9 +24,9 @@ namespace {
 
 // A port in /sys/class/fc_host.
 struct SysfsPort {
-    int host = -1;          // the number in the name of its folder, for example 3 for "host3"
-    HBA_NAME name{};        // zero if the kernel does not know the name yet
-    uint32_t function = 0;  // the inode of the PCI function's folder, which identifies the PCI function
+    int host = -1;             // the number in the name of its folder, for example 3 for "host3"
+    HBA_NAME name{};           // zero if the kernel does not know the name yet
+    uint32_t pciFunction = 0;  // the inode of the PCI function's folder, which identifies the PCI function
 };
 
 // The owner of a board number: the port that had this number when the board map was built.
@@ -57,10 +57,10 @@ std::optional<SysfsPort> readSysfsPort(int host)
 {
     const std::string path = "/sys/class/fc_host/host" + std::to_string(host);
     // The inode of the PCI function's folder identifies the PCI function.
-    struct stat function;
-    if (stat((path + "/device/..").c_str(), &function) != 0)
+    struct stat folder;
+    if (stat((path + "/device/..").c_str(), &folder) != 0)
         return {};
-    SysfsPort port{.host = host, .function = uint32_t(function.st_ino)};
+    SysfsPort port{.host = host, .pciFunction = uint32_t(folder.st_ino)};
     char text[32];
     if (readSysfsNode((path + "/port_name").c_str(), text, sizeof text) == 0)
         strWwn2HbaName(&port.name, text);
@@ -95,11 +95,12 @@ std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA
 enum class CheckResult { SamePort, AnotherPort, Unknown };
 
 // Checks whether a board number still belongs to its owner. currentName is the WWPN that the driver now reports for the
-// number. If the owner is found, updates owner.sysfsPort.
+// number. This can be a new name of the owner, but a port keeps its PCI function. If the owner is found, updates
+// owner.sysfsPort.
 CheckResult checkOwnerOfBoardNumber(Owner& owner, const HBA_NAME& currentName)
 {
     const auto isOwner = [&](const SysfsPort& port) {
-        return port.name == currentName && port.function == owner.sysfsPort.function;
+        return port.name == currentName && port.pciFunction == owner.sysfsPort.pciFunction;
     };
     // Usually the port still has the same entry in sysfs. Then it is not necessary to read all entries.
     if (const auto port = readSysfsPort(owner.sysfsPort.host); port && isOwner(*port))
@@ -115,11 +116,11 @@ CheckResult checkOwnerOfBoardNumber(Owner& owner, const HBA_NAME& currentName)
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return CheckResult::SamePort;
     }
-    // The owner was not found, so a name in sysfs belongs to another port. But if the PCI function of the owner is
-    // unknown, this can also be its new name.
+    // The name is new, and the PCI function of the owner does not have it. If another PCI function has this name, the
+    // number now belongs to another port.
     const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
-    const bool isFunctionOfOwnerKnown = owner.sysfsPort.function != 0;
-    return isInSysfs && isFunctionOfOwnerKnown ? CheckResult::AnotherPort : CheckResult::Unknown;
+    const bool isPciFunctionOfOwnerKnown = owner.sysfsPort.pciFunction != 0;
+    return isInSysfs && isPciFunctionOfOwnerKnown ? CheckResult::AnotherPort : CheckResult::Unknown;
 }
 
 // Returns true if the result of the last check is still valid. `events` is the current result of countDeviceEvents(),
@@ -130,6 +131,15 @@ bool isLastCheckValid(const Owner& owner, uint64_t events, Clock::time_point now
     // Without this pause after a failed check, each call could wait a long time for a driver that does not reply.
     const bool isInPause = events == owner.eventsAtPause && now < owner.pauseEnd;
     return wasFoundSinceLastEvent || isInPause;
+}
+
+// Makes the last result valid for a while, although the check did not find the port. Because the pause is ten times as
+// long as the check, callers wait for a slow driver during at most a tenth of the time.
+void pauseChecks(Owner& owner, uint64_t events, Clock::time_point beginOfCheck)
+{
+    constexpr int PAUSE_FACTOR = 10;
+    owner.eventsAtPause = events;
+    owner.pauseEnd = Clock::now() + PAUSE_FACTOR * (Clock::now() - beginOfCheck);
 }
 
 }  // namespace
@@ -152,6 +162,7 @@ void recordPortsOfBoards(uint64_t events)
     }
 }
 
+// Returns false if the driver has given the number to another port since the board map was built.
 bool verifyBoardIsStillSamePort(int board)
 {
     const uint64_t events = countDeviceEvents();
@@ -171,16 +182,12 @@ bool verifyBoardIsStillSamePort(int board)
     if (hasName && !owner.isReplaced)
         owner.lastName = currentName;
 
-    // If the PCI function of the port is still unknown, the check is repeated after a pause, because sysfs may contain
-    // the port by then.
-    if (result == CheckResult::SamePort && owner.sysfsPort.function) {
+    if (result == CheckResult::SamePort && owner.sysfsPort.pciFunction) {
         // This member must be changed last, because it makes the others valid. If another thread calls fork() before
         // this, the child process repeats the check.
         owner.eventsWhenVerified = events;
     } else {
-        constexpr int PAUSE_FACTOR = 10;
-        owner.eventsAtPause = events;
-        owner.pauseEnd = Clock::now() + PAUSE_FACTOR * (Clock::now() - begin);
+        pauseChecks(owner, events, begin);  // after the pause, sysfs may contain the port
     }
     return !owner.isReplaced;
 }
@@ -194,18 +201,18 @@ HBA_NAME getLastKnownWwpn(int board)
 uint32_t getLastKnownPciFunction(int board)
 {
     const std::lock_guard lock(gOwnerLocks[board]);
-    return gOwners[board].sysfsPort.function;
+    return gOwners[board].sysfsPort.pciFunction;
 }
 
 // Returns a number that identifies the PCI function of the port, or 0 if sysfs does not contain the port.
 uint32_t findPciFunctionOfPort(const HBA_NAME& port)
 {
-    return findPort(readSysfsPorts(), port).value_or(SysfsPort{}).function;
+    return findPort(readSysfsPorts(), port).value_or(SysfsPort{}).pciFunction;
 }
 
-bool isPciFunctionGone(uint32_t function)
+bool isPciFunctionGone(uint32_t pciFunction)
 {
     const std::vector<SysfsPort> ports = readSysfsPorts();
     // Without any ports in sysfs, it is unknown whether this PCI function still exists.
-    return !ports.empty() && std::ranges::find(ports, function, &SysfsPort::function) == ports.end();
+    return !ports.empty() && std::ranges::find(ports, pciFunction, &SysfsPort::pciFunction) == ports.end();
 }

@@ -33,4 +33,4 @@ uint32_t getLastKnownPciFunction(int board);
 // Returns a number that identifies the PCI function with this WWPN in sysfs, or 0 if the WWPN is not found.
 uint32_t findPciFunctionOfPort(const HBA_NAME& port);
 // Returns true if sysfs contains ports, but none with this PCI function.
-bool isPciFunctionGone(uint32_t function);
+bool isPciFunctionGone(uint32_t pciFunction);

@@ -85,11 +85,12 @@ void copyMailboxBytes(const Copy& piece, const void* source, void* destination)
 }
 
 // Sends a command, and copies the reply to out. command.sent and command.returned define which bytes of the record and
-// of the reply are copied. `function` is the name of the caller for the trace.
+// of the reply are copied. command.form defines whether the mailbox has additional space for a longer reply. `function`
+// is the name of the caller for the trace.
 int sendCommand(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
-    const bool extended = command.form != Plain && RizIsSli4(board);
-    if (command.form == Sli4Only && !extended)  // older adapters do not support this command
+    const bool isExtended = command.form != Plain && RizIsSli4(board);
+    if (command.form == Sli4Only && !isExtended)  // older adapters do not support this command
         return RM_STATUS_ERROR;
 
     Sli4Mailbox mailbox{};
@@ -100,15 +101,14 @@ int sendCommand(int board, const Command& command, const void* record, void* out
         copyMailboxBytes(piece, record, mailbox.bytes);
 
     int failed;
-    if (extended) {
-        // Commands with the form Sli4Only read the configuration or the topology. All other extended commands read
-        // counters.
-        constexpr uint32_t CONFIG_RETRIES = 1, COUNTER_RETRIES = 10;
-        failed = sendExtendedMailbox(board, mailbox, command.form == Sli4Only ? CONFIG_RETRIES : COUNTER_RETRIES);
+    if (isExtended) {
+        const bool readsCounters = command.form == Either;
+        const uint32_t retries = readsCounters ? 10 : 1;
+        failed = sendExtendedMailbox(board, mailbox, retries);
     } else {
         failed = sendMailboxAndRecordFailure(board, mailbox, command.outSize);
     }
-    if (failed && extended && function)
+    if (failed && isExtended && function)
         trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
               function, board, command.code, failed, mailbox.status());
     if (!failed)
@@ -161,7 +161,8 @@ static void traceFailure(int board, int result, int attempt, uint8_t command, ui
     }
 }
 
-// Tries again only while the mailbox or the driver is busy. Mailbox.h lists the results.
+// Tries again only while the mailbox or the driver is busy. Returns 0, a mailbox status, or one of the other failures
+// in Mailbox.h.
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 {
     constexpr int ATTEMPTS = 16;
@@ -175,22 +176,22 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         // The reply of the previous attempt has overwritten the request.
         // The caller receives the reply of the last attempt.
         *mailbox = request;
-        const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
-        if (result == 0)
+        const int driverResult = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
+        if (driverResult == 0)
             return 0;
-        const uint16_t status = mailbox->status();
+        const uint16_t mailboxStatus = mailbox->status();
         if (isTracing(TRACE_ADAPTER))
-            traceFailure(board, result, attempt, mailbox->command(), status);
+            traceFailure(board, driverResult, attempt, mailbox->command(), mailboxStatus);
 
-        if (status == MAILBOX_STATUS_OVERHEAT)
+        if (mailboxStatus == MAILBOX_STATUS_OVERHEAT)
             return RM_STATUS_ERROR_HBA_OVERHEAT;
-        if (status == MAILBOX_STATUS_HARD_FAILURE || status == MAILBOX_STATUS_TIMEOUT)
-            return status;
-        if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
+        if (mailboxStatus == MAILBOX_STATUS_HARD_FAILURE || mailboxStatus == MAILBOX_STATUS_TIMEOUT)
+            return mailboxStatus;
+        if (mailboxStatus != MAILBOX_STATUS_BUSY_RETRY && mailboxStatus != MAILBOX_STATUS_DRIVER_BUSY)
             return -1;
 
-        // The mailbox or the driver is busy, so try again.
-        lastFailure = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
+        // Tries again. If the last attempt finds the driver busy, the caller receives the result of the driver.
+        lastFailure = mailboxStatus == MAILBOX_STATUS_BUSY_RETRY ? mailboxStatus : driverResult;
         riz_usleep(PAUSE_US);
     }
     return lastFailure;

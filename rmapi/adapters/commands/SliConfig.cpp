@@ -18,8 +18,8 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
     // Values of additionalStatus: why the adapter has refused the command
     constexpr uint32_t OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75, ALREADY_SET = 103, NO_SWITCH = 167;
 
-    // The first row that matches determines the status. ALREADY_SET is usually a success. But the callers of
-    // SC_Perform_FCSetTrunkMode() need RM_STATUS_ERROR_TRUNKING_SAME_MODE.
+    // The first row that matches determines the status. ALREADY_SET is usually a success. But after the mailbox status
+    // FAILED, the callers of SC_Perform_FCSetTrunkMode() need RM_STATUS_ERROR_TRUNKING_SAME_MODE.
     constexpr struct {
         uint32_t kdl, mailbox, response, additional;
         RM_STATUS status;
@@ -37,7 +37,7 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
         {KDL_MAILBOX_FAILED, FAILED, BAD_FIELD, ANY, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, ANY, OLD_FIRMWARE, ANY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, REFUSED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        // All other outcomes with one of these three mailbox statuses are failures, even with ALREADY_SET.
+        // All other outcomes with the mailbox status 0, FAILED or ACCEPTED are failures, even with ALREADY_SET.
         {KDL_MAILBOX_FAILED, 0, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, ACCEPTED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
@@ -529,7 +529,9 @@ RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* 
 // Reads the results of the D_Port test, which tests the link between a port and its switch.
 RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results)
 {
-    constexpr size_t PHASES = 16;  // offset of the phases in the response
+    // Offsets in the response
+    constexpr size_t TEST_RESULT = 0, REPORTED_PHASES = 1, LATENCY = 4, DISTANCE = 8, FRAME_SIZE = 12, BUFFERS = 14,
+                     PHASES = 16;
     constexpr size_t MAX_PHASES = 32;
     constexpr size_t SIZE = ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + PHASES +
                             MAX_PHASES * sizeof(RM_DPortPhase);
@@ -541,14 +543,15 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
         return failed;
 
     const uint8_t* response = exchange.payload();
-    results->OverallTestResult = response[0];
-    results->RoundTripLatency = loadLe<uint32_t>(response + 4);
-    results->LinkDistance = loadLe<uint32_t>(response + 8);
-    results->FrameSize = loadLe<uint16_t>(response + 12);
-    results->BuffersRequired = loadLe<uint16_t>(response + 14);
+    results->OverallTestResult = response[TEST_RESULT];
+    results->RoundTripLatency = loadLe<uint32_t>(response + LATENCY);
+    results->LinkDistance = loadLe<uint32_t>(response + DISTANCE);
+    results->FrameSize = loadLe<uint16_t>(response + FRAME_SIZE);
+    results->BuffersRequired = loadLe<uint16_t>(response + BUFFERS);
     ByteReader phases = exchange.receivedResponse();
     phases.skip(PHASES);
-    const size_t count = phases.ok() ? std::min<size_t>(response[1], phases.remaining() / sizeof(RM_DPortPhase)) : 0;
+    const size_t receivedPhases = phases.ok() ? phases.remaining() / sizeof(RM_DPortPhase) : 0;  // at most MAX_PHASES
+    const size_t count = std::min<size_t>(response[REPORTED_PHASES], receivedPhases);
     results->NumPhases = static_cast<uint8_t>(count);
     memcpy(results->phases, response + PHASES, count * sizeof(RM_DPortPhase));
     return RM_STATUS_OK;

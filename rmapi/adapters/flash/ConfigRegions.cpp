@@ -174,12 +174,16 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
 {
     // If an existing region counted as empty or missing, the caller could overwrite its data. So the region counts as
     // empty or missing only after three attempts.
+    //
+    // On SLI-4 adapters, a missing region is unreadable. But all regions are also unreadable while the adapter does not
+    // reply for a moment. A check after the last attempt would be too late, because this moment could just have ended.
     constexpr int ATTEMPTS = 3;
     int unreadableCount = 0;
     bool repliesBeforeLastAttempt = false;
     for (int i = 0; i < ATTEMPTS; ++i) {
         const bool isLastAttempt = i == ATTEMPTS - 1;
-        if (isLastAttempt && unreadableCount == i)
+        const bool wasAlwaysUnreadable = unreadableCount == i;
+        if (isLastAttempt && wasAlwaysUnreadable)
             repliesBeforeLastAttempt = isAdapterReplying(board, read);
         uint32_t length = size;
         const RM_STATUS status = read(board, region, size, &length, image);
@@ -191,8 +195,6 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
     }
     if (unreadableCount == 0)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    // On SLI-4 adapters, a missing region is unreadable. But all regions are also unreadable while the adapter does not
-    // reply for a moment.
     const bool isMissing = unreadableCount == ATTEMPTS && repliesBeforeLastAttempt;
     return isMissing ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_REGION_UNREADABLE;
 }

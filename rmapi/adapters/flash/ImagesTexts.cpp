@@ -110,13 +110,13 @@ void show_encoded_rev1(const uint8_t* id, char* out)
         {'Z', "BOCLEPU"}, {},
         {'W', "BOC EPU"}, {},
     };
-    constexpr uint8_t PB_FAMILY = 0x80;  // has the letters "PB", which the table does not contain
-    const uint32_t word = loadLe<uint32_t>(id);
-    const uint8_t family = static_cast<uint8_t>(word >> 16), kind = family & 7;
-    const auto& letters = LETTERS[family >> 3];
+    constexpr uint8_t PB = 0x80;                 // has the letters "PB"; not in the table, because its kind is 0
+    const uint32_t word = loadLe<uint32_t>(id);  // type (8 bits), family (5 bits), kind (3 bits), version (16 bits)
+    const uint8_t familyAndKind = static_cast<uint8_t>(word >> 16), kind = familyAndKind & 7;
+    const auto& letters = LETTERS[familyAndKind >> 3];
     const bool isInTable = letters.family && kind && letters.kinds[kind - 1] != ' ';
     char prefix[] = "XX";  // for an unknown family or kind
-    if (family == PB_FAMILY) {
+    if (familyAndKind == PB) {
         memcpy(prefix, "PB", 2);
     } else if (isInTable) {
         prefix[0] = letters.family;
@@ -144,33 +144,35 @@ static void setDescription(LoadListEntry* entry, const char (&text)[24])
 
 static constexpr int INVALID_POINTER = -1;
 
-// Returns the address of the first byte after a program. words[2] is the address of the program in the adapter's
-// memory, and words[3] is its length.
+// Indexes in LoadListEntry::words: the address of the program in the adapter's memory, and its length.
+static constexpr size_t ADDRESS_WORD = 2, LENGTH_WORD = 3;
+
+// Returns the address of the first byte after a program.
 static uint64_t getEndOfProgram(const LoadListEntry& entry)
 {
-    return uint64_t{entry.words[2]} + entry.words[3];
+    return uint64_t{entry.words[ADDRESS_WORD]} + entry.words[LENGTH_WORD];
 }
 
 // Finds the address of a program's description in the adapter's memory. The description is a text in the body of the
 // program. Returns 0, INVALID_POINTER, or a failure of DumpMemory().
 static int findProgramDescriptionAddress(int board, bool isInFlash, const LoadListEntry& entry, uint64_t& textAddress)
 {
-    constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header, which only programs in flash have
+    constexpr uint32_t FLAGS_OFFSET = 12, LINK_ADDRESS_OFFSET = 28;  // in the header, which only programs in flash have
+    constexpr uint32_t HAS_EXTENDED_HEADER = 0x08;                   // one of the flags
     constexpr uint32_t EXTENDED_HEADER_SIZE = 100;
-    constexpr uint32_t EXTENDED_HEADER = 0x08;
     // In flash, the program begins with a header, and its body follows. In RAM, there is only the body.
-    const uint64_t address = entry.words[2];
-    uint64_t body = address;
+    const uint64_t program = entry.words[ADDRESS_WORD];
+    uint64_t body = program;
     if (isInFlash) {
         uint32_t flags = 0;
-        if (const int failed = readMemoryWord(board, address + FLAGS, flags))
+        if (const int failed = readMemoryWord(board, program + FLAGS_OFFSET, flags))
             return failed;
-        body += flags & EXTENDED_HEADER ? EXTENDED_HEADER_SIZE : sizeof(Image_header);
+        body += flags & HAS_EXTENDED_HEADER ? EXTENDED_HEADER_SIZE : sizeof(Image_header);
     }
 
     // The body contains a pointer to the description.
-    constexpr uint64_t POINTER = 8, POINTER_IN_TEST_PROGRAM = 4;
-    const uint64_t pointerAddress = body + (entry.id.type() == PROGRAM_TEST ? POINTER_IN_TEST_PROGRAM : POINTER);
+    const uint64_t pointerOffset = entry.id.type() == PROGRAM_TEST ? 4 : 8;
+    const uint64_t pointerAddress = body + pointerOffset;
     if (pointerAddress > getEndOfProgram(entry))
         return INVALID_POINTER;
     uint32_t pointer = 0;
@@ -184,7 +186,7 @@ static int findProgramDescriptionAddress(int board, bool isInFlash, const LoadLi
     // The pointer is an address in RAM. It is correct only if the body is at its link address. In flash, the
     // description has the same distance from the start of the body.
     uint32_t linkAddress = 0;
-    if (const int failed = readMemoryWord(board, address + LINK_ADDRESS, linkAddress))
+    if (const int failed = readMemoryWord(board, program + LINK_ADDRESS_OFFSET, linkAddress))
         return failed;
     if (pointer < linkAddress)
         return INVALID_POINTER;
@@ -200,11 +202,12 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         copyText(entry->description, unused ? "<Available>" : "<Unknown>");
         return 0;
     }
+    // A boot BIOS must also have a valid address, although it does not need the text: its description is its version.
+    const bool isInFlash = fromFlash == 1;  // any other value means that the program is in RAM
     uint64_t textAddress = 0;
-    if (const int failed = findProgramDescriptionAddress(board, fromFlash == 1, *entry, textAddress))
+    if (const int failed = findProgramDescriptionAddress(board, isInFlash, *entry, textAddress))
         return failed;
 
-    // The description of a boot BIOS is its version. Other programs have the text at textAddress.
     char text[sizeof entry->description] = {};
     if (type == PROGRAM_BOOT_BIOS) {
         show_encoded_rev1(reinterpret_cast<const uint8_t*>(&entry->id), text);

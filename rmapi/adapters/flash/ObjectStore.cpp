@@ -502,6 +502,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4])
     return RM_STATUS_OK;
 }
 
+// Reads what the adapter needs before it runs new firmware, and whether other changes are waiting. ObjectStore.h
+// describes the record.
 RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
 {
     constexpr uint8_t CAN_RESET_PCI = 0x04;
@@ -527,8 +529,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
           "SubCmdAddlStat=0x%x, v1=%d\n",
           command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus(),
           record[VERSION_FLAGS] != 0);
-    // If the flag SUPPORTS_VERSION_1 is missing in record[VERSION_FLAGS], the firmware does not support version 1 of
-    // the command. Then this function fails, even if the command has succeeded.
+    // Without the flag SUPPORTS_VERSION_1, the firmware does not support version 1 of the command. Then this function
+    // fails even if the command has succeeded: getFailureStatus() never returns RM_STATUS_OK.
     if (!command.succeeded() || !record[VERSION_FLAGS]) {
         trace(TRACE_ADAPTER,
               "[SLI_CFG_GetResetNeededStatus_V1]: Failed to retrieve the firmware version status. rmStatus = %d\n",

@@ -194,48 +194,53 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 
 // ---- Expansion ROM
 
+namespace {
+
+// A copy to the expansion ROM consists of several steps. Each command requests the next step, and the adapter reports
+// its progress in the reply.
+enum RomStep : uint8_t { START_COPY = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
+enum RomProgress : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
+
+}  // namespace
+
 // Copies a boot BIOS to the expansion ROM. The record contains the id of this boot BIOS. Then writes the record to the
 // adapter, unless noUpdate is set.
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 {
-    constexpr size_t PROGRESS = 5, STEP = 6;                  // offsets in the mailbox, in bytes
-    constexpr size_t REPEATED_WORD = 2, PROGRAM_ID_WORD = 4;  // offsets in the mailbox, in 32-bit words
+    constexpr size_t PROGRESS_OFFSET = 5, STEP_OFFSET = 6;    // in the mailbox, in bytes
+    constexpr size_t REPEATED_WORD = 2, PROGRAM_ID_WORD = 4;  // in the mailbox, in 32-bit words
     constexpr int OUT_SIZE = 32;
-    // Values of STEP: each command requests the next step.
-    enum : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
-    // Values of PROGRESS: in each reply, the adapter reports its progress.
-    enum : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
     constexpr std::chrono::minutes LIMIT{2};
 
     SliMailbox mailbox{};
-    const auto send = [&](uint8_t step) {
+    const auto send = [&](RomStep step) {
         // Each reply contains a word that the next command must repeat.
         const uint32_t wordToRepeat = mailbox.word(REPEATED_WORD);
         mailbox = {};
         mailbox.command() = MBX_EXPANSION_ROM;
-        mailbox.bytes[STEP] = step;
+        mailbox.bytes[STEP_OFFSET] = step;
         mailbox.setWord(REPEATED_WORD, wordToRepeat);
         mailbox.setWord(PROGRAM_ID_WORD, record->expansionRom.words[0]);
         mailbox.setWord(PROGRAM_ID_WORD + 1, record->expansionRom.words[1]);
         return sendMailboxAndRecordFailure(board, mailbox, OUT_SIZE);
     };
-    if (const int failed = send(START))
+    if (const int failed = send(START_COPY))
         return static_cast<uint32_t>(failed);
     // If the adapter has nothing to copy, noUpdate has no effect: the record is always written. The reason for this
     // exception is not known.
-    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)
+    if (mailbox.bytes[PROGRESS_OFFSET] == EROM_RSP_COPY_DONE)
         return UpdateAbsWakeupParms(board, record);
-    if (mailbox.bytes[PROGRESS] != EROM_RSP_ERASE_STARTED) {
+    if (mailbox.bytes[PROGRESS_OFFSET] != EROM_RSP_ERASE_STARTED) {
         trace(TRACE_ADAPTER, "progress != EROM_RSP_ERASE_STARTED\n");
         return EXPANSION_ROM_STUCK;
     }
 
     const auto end = std::chrono::steady_clock::now() + LIMIT;
-    uint8_t step = CONTINUE_ERASE;
-    while (mailbox.bytes[PROGRESS] != EROM_RSP_COPY_DONE) {
+    RomStep step = CONTINUE_ERASE;
+    while (mailbox.bytes[PROGRESS_OFFSET] != EROM_RSP_COPY_DONE) {
         if (std::chrono::steady_clock::now() > end)
             return EXPANSION_ROM_STUCK;
-        if (mailbox.bytes[PROGRESS] == EROM_RSP_ERASE_COMPLETE)
+        if (mailbox.bytes[PROGRESS_OFFSET] == EROM_RSP_ERASE_COMPLETE)
             step = CONTINUE_COPY;
         if (const int failed = send(step))
             return static_cast<uint32_t>(failed);

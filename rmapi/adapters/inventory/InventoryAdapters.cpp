@@ -39,8 +39,8 @@ static void createAdaptersFromPorts(InventoryContents& contents)
 
 static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // Read these values now. GetOrReadPortLettersOrDigits() and GetOrReadOemIndicator() store them, so that later calls
-    // do not send a command to the adapter.
+    // GetOrReadPortLettersOrDigits() and GetOrReadOemIndicator() store these values, so that later calls do not send a
+    // command to the adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
         adapter.GetOrReadPortLettersOrDigits();
         adapter.GetOrReadOemIndicator();
@@ -59,10 +59,10 @@ static void readPortNamesAndNumbers(HbaAdapter& adapter)
     for (HbaPort* port : adapter.m_Ports) {
         if (port->m_PciFunc != 0)
             continue;
-        int32_t name = -1;
-        port->ReadPortLetterOrNumber(name);
+        int32_t letterOrNumber = -1;
+        port->ReadPortLetterOrNumber(letterOrNumber);
         adapter.m_pFunction0Port = port;
-        adapter.m_SortKey = uint32_t(name);
+        adapter.m_SortKey = uint32_t(letterOrNumber);  // as an unsigned number, -1 comes last
     }
 }
 

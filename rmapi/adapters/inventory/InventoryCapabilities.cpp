@@ -41,6 +41,15 @@ static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& 
     logEntry(log, "tag[", CRizFeatureList::ConvertTagToString(tag), ":", tag, "]:", value);
 }
 
+static void logFeatureList(HBAFeatureLogFile* log, const HbaPort& port, bool cached, uint32_t count,
+                           const uint8_t* values)
+{
+    logEntry(log, "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port.m_BoardNum);
+    for (uint32_t tag = 0; log && tag < count; ++tag)
+        if (isFcPortCapability(tag))
+            logFeature(log, tag, Convert::toString(values[tag]));
+}
+
 // ---- Values
 
 static bool dependsOnDriverFeatures(uint32_t tag)
@@ -156,12 +165,10 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     // function, which is in the list of converged adapters (CRizCNAMgmt).
     if (UsesListOfConvergedAdapters(port)) {
         // In spite of its name, isDrusSel() returns true for all converged adapters.
-        const bool isConverged = GetCNAMgmt()->isDrusSel(name);
-        if (!isConverged)
-            return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-        return GetCNAMgmt()->GetCNAFeature(name, tag, value);
+        const bool isInList = GetCNAMgmt()->isDrusSel(name);
+        return isInList ? GetCNAMgmt()->GetCNAFeature(name, tag, value) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     }
-    if (!port)
+    if (!port)  // there is no list of converged adapters
         return RM_STATUS_ERROR;
     const bool cached = isCachedCapability(port->m_Features[tag]);
     uint8_t capability = 0;
@@ -182,12 +189,10 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     InitFeatureList();
 
     HbaPort* port = GetHbaPortObject(name);
+    // The same cases as in GetHbaFeature()
     if (UsesListOfConvergedAdapters(port)) {
-        // In spite of its name, isDrusSel() returns true for all converged adapters.
-        const bool isConverged = GetCNAMgmt()->isDrusSel(name);
-        if (!isConverged)
-            return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-        return GetCNAMgmt()->GetCNAFeatureList(name, count, values);
+        const bool isInList = GetCNAMgmt()->isDrusSel(name);
+        return isInList ? GetCNAMgmt()->GetCNAFeatureList(name, count, values) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     }
     if (!port)
         return RM_STATUS_ERROR;
@@ -201,9 +206,6 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
             values[tag] = 0;  // the list cannot say that a value is unknown
     }
     const bool cached = port->m_bFeaturesInit.exchange(true);
-    logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
-    for (uint32_t tag = 0; m_pLog && tag < count; ++tag)
-        if (isFcPortCapability(tag))
-            logFeature(m_pLog.get(), tag, Convert::toString(values[tag]));
+    logFeatureList(m_pLog.get(), *port, cached, count, values);
     return RM_STATUS_OK;
 }

@@ -328,11 +328,12 @@ ReadResult<PortVpd> HbaPort::GetOrReadVpd() const
     return {&NO_VPD};
 }
 
-// Reads the port number that programs show to users.
+// Reads the port number that programs show to users. The first of these sources that has a number is used:
+// - SLI-3 port: the VPD
+// - SLI-4 Fibre Channel port: the name of the port, the VPD, the number of the physical port
+// - FCoE port: the VPD, the number from CRizCNAMgmt, the number of the physical port
 RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
 {
-    // The number comes from the name of an SLI-4 port, from the VPD, or is the number of the physical port. For an
-    // SLI-3 port, only the VPD are used.
     number = -1;
     if (IsSli4Fc())
         if (const RM_STATUS failed = ReadPortLetterOrNumber(number); failed || number != -1)
@@ -344,14 +345,13 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
     }
     if (m_PortType == PORT_TYPE_SLI3 || !vpd)
         return vpd.status;
-    // For an FCoE port, CRizCNAMgmt can have set m_PortName. This number takes precedence over the physical number. The
-    // caller receives it even if the physical number cannot be read, together with the error.
     const ReadResult<int32_t> physical = GetOrReadPhysicalPortNumber();
-    if (m_PortName != -1)
-        number = m_PortName;
+    const int32_t numberFromCnaMgmt = m_PortName;  // -1 if there is none
+    if (numberFromCnaMgmt != -1)
+        number = numberFromCnaMgmt;
     else if (physical)
         number = *physical;
-    return physical.status;
+    return physical.status;  // can be an error although the caller receives the number from CRizCNAMgmt
 }
 
 template <typename T>

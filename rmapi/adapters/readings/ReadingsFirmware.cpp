@@ -108,6 +108,18 @@ static bool readIeeeAddress(int board, AddlHbaAttributes& record)
     return true;
 }
 
+// Finds the image of the boot BIOS that the adapter loads when it starts. Returns null if the adapter loads none of
+// these images.
+static const BootBiosImage* findImageInUse(int board, const WakeupRecord& wakeup, const BootBiosImages& images)
+{
+    const bool hasRom = HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
+    const uint32_t firstWordOfId = (hasRom ? wakeup.expansionRom : wakeup.bootBios).words[0];  // identifies the image
+    const BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;
+    const BootBiosImage* image =
+        std::find_if(images.images, end, [=](const BootBiosImage& each) { return each.id.words[0] == firstWordOfId; });
+    return firstWordOfId == 0 || image == end ? nullptr : image;
+}
+
 // Reads the state of the boot BIOS, and the version of the image that the adapter uses. Returns false after a failure,
 // but true if there is no boot BIOS.
 static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
@@ -124,14 +136,8 @@ static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
     if (ReadWakeupParms(board, &wakeup) != 0)
         return false;
 
-    // Find the image of the boot BIOS that the adapter loads when it starts. The first word of its id is enough to
-    // identify it.
-    const bool hasRom = HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
-    const uint32_t program = (hasRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
-    BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;
-    const BootBiosImage* image = std::find_if(std::begin(images.images), end,
-                                              [=](const BootBiosImage& each) { return each.id.words[0] == program; });
-    if (program == 0 || image == end)
+    const BootBiosImage* image = findImageInUse(board, wakeup, images);
+    if (!image)
         return true;
     char version[sizeof record.bootBiosVersion] = "";
     GetVersionString(reinterpret_cast<const uint8_t*>(&image->id), version);

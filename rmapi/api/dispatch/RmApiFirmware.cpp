@@ -120,8 +120,8 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
     return status;
 }
 
-// Waits until the adapter replies again after a download. `status` is the result of the download. Returns at once after
-// a failure, or if `flags` contains DOWNLOAD_NO_WAIT.
+// Waits until the adapter replies again after a successful download. `status` is the result of the download. After a
+// failure, or if `flags` contains DOWNLOAD_NO_WAIT, returns this status at once.
 static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int maxSeconds)
 {
     // After a timeout, wait as after a success: the reply may have been lost when the adapter restarted.
@@ -163,6 +163,15 @@ static bool hasNewFirmwareVersion(const Versions& before, const Versions& now)
     return false;
 }
 
+// Waits for the next query. Returns false at once if the deadline would pass meanwhile.
+static bool pauseBefore(std::chrono::steady_clock::time_point deadline)
+{
+    if (std::chrono::steady_clock::now() + PAUSE >= deadline)
+        return false;
+    std::this_thread::sleep_for(PAUSE);
+    return true;
+}
+
 // Downloads firmware with the older of two requests (see downloadFirmwareToRemotePort()). The agent replies only after
 // the whole download, so the request can end with a timeout. Then only a new firmware version shows success: the agent
 // also replies to queries during a download, and after a failed one.
@@ -178,25 +187,28 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
         before = readFirmwareVersions(host, port);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!canMeanLostReply(status))
-        return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);  // does not wait after a failure
+        return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);
+
+    // Wait until a new version shows that the firmware is in flash.
     auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
-    bool isWritten = false;  // whether a new version has shown that the firmware is in flash
-    for (;;) {
-        const Versions now = readFirmwareVersions(host, port);
-        if (!isWritten && hasNewFirmwareVersion(before, now)) {
-            isWritten = true;  // from now on, only wait for the restart of the adapter
-            deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
-        }
-        // Until the adapter restarts, it runs the old firmware, and only its flash contains the new version. Older
-        // adapters do not report the version in flash. For them, a new version is sufficient.
-        const bool runsVersionInFlash = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
-        const bool reportsVersionInFlash = !before[IN_FLASH].empty();
-        if (isWritten && (runsVersionInFlash || !reportsVersionInFlash))
-            return RM_STATUS_OK;
-        if (std::chrono::steady_clock::now() + PAUSE >= deadline)
-            return isWritten ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
-        std::this_thread::sleep_for(PAUSE);
+    Versions versions = readFirmwareVersions(host, port);
+    while (!hasNewFirmwareVersion(before, versions)) {
+        if (!pauseBefore(deadline))
+            return status;
+        versions = readFirmwareVersions(host, port);
     }
+    const bool reportsVersionInFlash = !before[IN_FLASH].empty();
+    if (!reportsVersionInFlash)
+        return RM_STATUS_OK;  // an older adapter: its new version is sufficient
+
+    // Wait until the adapter has restarted, and runs the version in its flash.
+    deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
+    while (versions[RUNNING].empty() || versions[RUNNING] != versions[IN_FLASH]) {
+        if (!pauseBefore(deadline))
+            return RM_STATUS_ERROR_REBOOT_REQUIRED;
+        versions = readFirmwareVersions(host, port);
+    }
+    return RM_STATUS_OK;
 }
 
 static RM_STATUS downloadFirmwareToRemotePort(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)

@@ -46,13 +46,14 @@ RM_STATUS RM_InitLib()
     const LibraryChange duringStart(globalUseCount);
     if (!readFirmwareRepositoryPath(__func__))
         return RM_STATUS_ERROR;
-    // REP_DIR_DEFAULT is a variable: the repository that is used if a later start finds none in the settings.
+    // If a later start finds no repository in the settings, it uses this one.
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
     openLog();
     OOB_RizOBTcpSockInit();
     // The script prepares /etc/hba.conf, from which the HBA API reads the path of the vendor library (see
     // docs/installing.md).
     runTrustedScript({std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, "-hba.conf"});
+    // If one of the next two steps fails, programs can still use parts of the library. So the start continues.
     if (!loadHbaApiAndFindAdapters(__func__))
         status = RM_STATUS_ERROR;
     if (!allowWorkAndCreatePortSemaphores(__func__))

@@ -84,13 +84,14 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
     if (!found.end || isEmptyLine || isTooShort)
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = found.begin;
-    // If the line contains only a comment or a part of an IPv4 address, the whole line counts as the address. This is a
+    // If the IPv4 address is incomplete or (before a comment) empty, the whole line counts as the address. This is a
     // mistake, but other programs may depend on it.
     const bool isIncomplete = found.isIpv4 && std::count(found.begin, found.end, '.') != 3;
     if (isIncomplete)
         return RM_STATUS_OK;
-    parseTcpPortAndHostName(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
-    *found.end = 0;
+    char* const textAfterAddress = *found.end == ']' ? found.end + 1 : found.end;
+    parseTcpPortAndHostName(textAfterAddress, hostName, port);
+    *found.end = 0;  // ends the text of the address
     return RM_STATUS_OK;
 }
 

@@ -97,11 +97,12 @@ static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRI
     return hasReturnedData(status);
 }
 
-// Not supported: always fails. This function would search for an enclosure that is directly connected to the port. But
-// RM_IsSesProcess(), which would recognise an enclosure, is not supported either, and ends the search.
+// Not supported: always fails. This function searches for an enclosure that is directly connected to the port. But the
+// last step is missing: RM_IsSesProcess() should recognise an enclosure, and always returns
+// RM_STATUS_ERROR_NOT_SUPPORTED, which ends the search.
 RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
-    constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;  // what RM_IsSesProcess() would return
+    constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;  // what RM_IsSesProcess() should return
     if (!found)
         return RM_STATUS_ERROR_INVALID_ARG;
     // Only a port that is online, but has no fabric, can be directly connected to an enclosure.

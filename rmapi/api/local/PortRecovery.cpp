@@ -71,10 +71,10 @@ bool bringPortBackFromState(int board, const auto& state)
     return (!state.resetsPort || hasNoLink) && state.end(board) == RM_STATUS_OK;
 }
 
-// Returns `marks` without the marks of the states that cannot be ended now. After an interrupted firmware download, the
-// flash is half-written, and the adapter would not start again. So a state that needs a restart must wait for another
-// download.
-uint8_t removeMarksOfStatesThatCannotEnd(int board, uint8_t marks)
+// Returns `marks` without the marks of the states that cannot be ended before another firmware download. After an
+// interrupted download, the flash is half-written, and the adapter would not start again. So a state whose end needs a
+// restart must wait.
+uint8_t removeMarksThatMustWaitForDownload(int board, uint8_t marks)
 {
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
     const bool mustWaitForDownload = marks & NEED_RESTART && findHalfWrittenFirmwareParts(board);
@@ -93,8 +93,9 @@ void bringPortBackIntoService(int board, uint8_t marks)
     // The time between two attempts, because a failed attempt delays the caller.
     constexpr std::chrono::seconds PAUSE(10);
 
-    marks = removeMarksOfStatesThatCannotEnd(board, marks);
-    const bool needsRecovery = marks & ~KERNEL_WRITTEN;  // this mark is only a note for the next firmware download
+    marks = removeMarksThatMustWaitForDownload(board, marks);
+    // The mark KERNEL_WRITTEN needs no recovery: it is only a note for the next firmware download.
+    const bool needsRecovery = marks & ~KERNEL_WRITTEN;
     Clock::time_point& nextTry = nextTries[board];
     if (!needsRecovery || Clock::now() < nextTry)
         return;

@@ -179,8 +179,9 @@ TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
     for (const auto& image : images)
         sli4.changeSetting(image.setting, image.version);
 
-    // The attributes SpFwVersion and UlpFwVersion come from numbers, which contain only the first two parts of a
-    // version. The library adds "0n0": 12.8.351.47 becomes 12.80n0, and 11.2.33.4 becomes 11.20n0.
+    // The adapter runs the firmware 12.8.351.47. The attributes SpFwVersion and UlpFwVersion come from numbers, which
+    // contain only the first two parts of a version. The library adds "0n0": 12.8.351.47 becomes 12.80n0, and 11.2.33.4
+    // becomes 11.20n0.
     copyText(sim::getSharedAdapterState(sli4).flashFirmware, "15.0.1.2");
     sli4.changeSetting("second-firmware", "11.2.33.4");
 
@@ -202,8 +203,8 @@ TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(DIREZOV_G6)).number(ResetNeededState), NO_RESET);
 
     // The new firmware no longer needs a reset, but another change does.
-    sli4.changeSetting("activation", "0");
-    sli4.changeSetting("activation-csf", "1");
+    sli4.changeSetting("activation", "0");      // what the new firmware needs: nothing
+    sli4.changeSetting("activation-csf", "1");  // whether other changes are waiting
     EXPECT_EQ(buildBlock(buildHbaAttributes, sli4).number(ResetNeededState), RESET_FOR_OTHER_CHANGES);
 }
 

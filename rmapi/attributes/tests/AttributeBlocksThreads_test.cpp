@@ -34,18 +34,18 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     const sim::Port &slow = port(DIREZOV_G5), &quick = port(ZEVUDE);
     buildBlock(buildHbaAttributes, slow);  // the first call for a port sends additional commands
 
-    // A thread reads the slow adapter. `command` holds its second mailbox command, because the thread then no longer
-    // needs the HBA API, which all adapters share.
-    sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
+    // A thread reads the slow adapter. The test holds its second mailbox command. By then, the thread has finished its
+    // calls of the HBA API, which all adapters share.
+    sim::HeldCall heldCommand({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {
         EXPECT_EQ(buildBlock(buildHbaAttributes, slow).status, RM_STATUS_OK);
         isDone = true;
     });
-    command.waitUntilCallIsMade();
+    heldCommand.waitUntilCallIsMade();
 
-    // While this command is waiting, all blocks of the quick adapter are built. adapterLock locks the simulated slow
-    // adapter: if otherReader sent a command to this adapter, otherReader would hang.
+    // Meanwhile, another thread builds all blocks of the quick adapter. It must not send a command to the slow adapter.
+    // Such a command would hang, because adapterLock locks the slow adapter.
     {
         std::lock_guard adapterLock(slow);
         std::thread otherReader([&] {
@@ -55,6 +55,6 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
         otherReader.join();
         EXPECT_FALSE(isDone) << "the slow adapter must not have replied yet";
     }
-    command.release();
+    heldCommand.release();
     reader.join();
 }

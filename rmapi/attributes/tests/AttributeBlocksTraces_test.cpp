@@ -29,39 +29,39 @@ protected:
 
 TEST_F(AttributeBlocksTraces, LogShowsWhichReadHasFailed)
 {
-    // When a function such as buildHbaAttributes() releases the semaphore, the log shows in brackets which read has
-    // failed. The highest number means that all reads have succeeded. Only buildPortAttributes() has a separate number
-    // for data that are still stale.
+    // The number in brackets shows which read has failed. For example, "buildHbaAttributes: ... (2)" means that the
+    // first attempt to read the adapter attributes has failed, and (1) means that the second attempt has failed. The
+    // highest number means that all reads have succeeded. Only buildPortAttributes() has a separate number for data
+    // that are still stale.
     constexpr char ADAPTER[] = "HBA_GetAdapterAttributes", PORT[] = "HBA_GetAdapterPortAttributes",
                    STATISTICS[] = "HBA_GetPortStatistics";
-    // The data that the HBA API returns can be stale, and are then read a second time.
-    enum Failure { NONE, FIRST_ATTEMPT, SECOND_ATTEMPT, STALE_TWICE };
+    // There is a second attempt only if the HBA API has returned stale data.
+    enum Failure { NONE, FAILS_AT_ONCE, FAILS_AFTER_STALE_DATA, STALE_TWICE };
     const struct {
         Builder builder;
         const char* call;
         Failure failure;
         const char* logText;
     } rows[] = {
-        {buildHbaAttributes, ADAPTER, SECOND_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(1): "},
+        {buildHbaAttributes, ADAPTER, FAILS_AFTER_STALE_DATA, "buildHbaAttributes: calling releaseHbaSemaphore(1): "},
         {buildHbaAttributes, ADAPTER, STALE_TWICE, "buildHbaAttributes: calling releaseHbaSemaphore(1): "},
-        {buildHbaAttributes, ADAPTER, FIRST_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(2): "},
-        {buildHbaAttributes, PORT, SECOND_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(3): "},
-        {buildHbaAttributes, PORT, FIRST_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(4): "},
+        {buildHbaAttributes, ADAPTER, FAILS_AT_ONCE, "buildHbaAttributes: calling releaseHbaSemaphore(2): "},
+        {buildHbaAttributes, PORT, FAILS_AFTER_STALE_DATA, "buildHbaAttributes: calling releaseHbaSemaphore(3): "},
+        {buildHbaAttributes, PORT, FAILS_AT_ONCE, "buildHbaAttributes: calling releaseHbaSemaphore(4): "},
         {buildHbaAttributes, PORT, NONE, "buildHbaAttributes: calling releaseHbaSemaphore(5): "},
-        {buildPortAttributes, PORT, SECOND_ATTEMPT, "buildPortAttributes: calling releaseHbaSemaphore(1): "},
+        {buildPortAttributes, PORT, FAILS_AFTER_STALE_DATA, "buildPortAttributes: calling releaseHbaSemaphore(1): "},
         {buildPortAttributes, PORT, STALE_TWICE, "buildPortAttributes: calling releaseHbaSemaphore(2): "},
-        {buildPortAttributes, PORT, FIRST_ATTEMPT, "buildPortAttributes: calling releaseHbaSemaphore(3): "},
+        {buildPortAttributes, PORT, FAILS_AT_ONCE, "buildPortAttributes: calling releaseHbaSemaphore(3): "},
         {buildPortAttributes, PORT, NONE, "buildPortAttributes: calling releaseHbaSemaphore(4): "},
-        {buildStatistics, STATISTICS, SECOND_ATTEMPT, "buildPortStatistics: calling releaseHbaSemaphore (1): "},
-        {buildStatistics, STATISTICS, FIRST_ATTEMPT, "buildPortStatistics: calling releaseHbaSemaphore (2): "},
+        {buildStatistics, STATISTICS, FAILS_AFTER_STALE_DATA, "buildPortStatistics: calling releaseHbaSemaphore (1): "},
+        {buildStatistics, STATISTICS, FAILS_AT_ONCE, "buildPortStatistics: calling releaseHbaSemaphore (2): "},
         {buildStatistics, STATISTICS, NONE, "buildPortStatistics: calling releaseHbaSemaphore (3): "},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.logText);
         sim::removeAllFaults();
 
-        // There is a second attempt only if the first attempt finds stale data.
-        if (row.failure == SECOND_ATTEMPT || row.failure == STALE_TWICE)
+        if (row.failure == FAILS_AFTER_STALE_DATA || row.failure == STALE_TWICE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
 
         // The last attempt fails, unless the row has no failure.

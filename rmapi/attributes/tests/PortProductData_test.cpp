@@ -202,8 +202,8 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     }
     EXPECT_EQ(Vpd(agent.host(), remoteNameOf(port(DRAXIL)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // Now the test defines the next reply of the agent with sendOrder(). An entry consists of its key, its length and
-    // its text.
+    // The library must check the data that it receives. From now on, the test defines each reply of the agent. An entry
+    // consists of its key, its length and its text.
     const auto readWithReply = [&](const std::string& reply, uint32_t bufferSize) {
         agent.sendOrder(reply);
         return Vpd(agent.host(), remoteNameOf(port(PELLIX)), USE_RM_GET_VPD, bufferSize);
@@ -280,18 +280,17 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
     }
     EXPECT_EQ(sizes[0], sizes[1]);
 
-    // The last request ends with the LUN, the port and the target. Before them, it has a header and 4 unused bytes.
+    // The request to the agent ends with the LUN, the port and the target. Before them, it has a header and 4 unused
+    // bytes.
     constexpr size_t HEADER_SIZE = 108, LUN_OFFSET = HEADER_SIZE + 4;
     const std::string lun = "0001000000000000";  // the same LUN in the byte order of requests
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(LUN_OFFSET)),
               lun + formatHex(remoteNameOf(adapter)) + formatHex(TARGET));
 
-    // The agent accepts the request, but sends no attributes. It sends this reply for every port, so the name of the
-    // port does not matter.
-    constexpr HBA_NAME ANY_REMOTE_PORT = TARGET;
+    // The agent accepts the request, but sends no attributes.
     uint32_t block[8], size = sizeof block;
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::LUN_ATTRIBUTES, "00000000"));
-    EXPECT_EQ(RM_GetLunAttributes(agent.host(), ANY_REMOTE_PORT, TARGET, LUN,
+    EXPECT_EQ(RM_GetLunAttributes(agent.host(), remoteNameOf(adapter), TARGET, LUN,
                                   reinterpret_cast<RM_AttributeBlock*>(block), &size),
               RM_STATUS_ERROR_BAD_DATA);
 

@@ -175,14 +175,15 @@ static RM_STATUS readMaxFunctionCounts(const MalNode& firstPort, RM_ADAPTER_CONF
             {{MAL_INTEGERS,
               {MEMBERS(&limits, MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount)}}}))
         return failed;
-    const int64_t storage = limits.MaxStoragePFCount, fcoe = limits.MaxFCoEPFCount, iscsi = limits.MaxiSCSIPFCount;
+    const int64_t fcoe = limits.MaxFCoEPFCount, iscsi = limits.MaxiSCSIPFCount;
+    const int64_t storage = limits.MaxStoragePFCount;  // the limit for FCoE and iSCSI functions together
     config.MaxFCoEPFCount = uint32_t(fcoe);
     config.MaxiSCSIPFCount = uint32_t(iscsi);
     if (storage > 0)
-        config.capabilities |= CONFIG_STORAGE | (storage >= fcoe + iscsi ? CONFIG_CONCURRENT_STORAGE : 0);
-    // This capability means that a port can have two FCoE functions or two iSCSI functions. `storage` is the limit for
-    // both kinds of functions together.
-    if (storage >= 2 && fcoe >= 2 && iscsi >= 2)
+        config.capabilities |= CONFIG_STORAGE;
+    if (storage > 0 && storage >= fcoe + iscsi)  // a port can have FCoE and iSCSI functions at the same time
+        config.capabilities |= CONFIG_CONCURRENT_STORAGE;
+    if (storage >= 2 && fcoe >= 2 && iscsi >= 2)  // a port can have two FCoE functions, or two iSCSI functions
         config.capabilities |= CONFIG_TWO_STORAGE_FUNCTIONS;
     if (limits.MaxRoCEPFCount)
         config.capabilities |= CONFIG_ROCE;
@@ -190,14 +191,14 @@ static RM_STATUS readMaxFunctionCounts(const MalNode& firstPort, RM_ADAPTER_CONF
 }
 
 // Reads the number of each port. The service returns this number as the name of the port.
-static void readPhysicalPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config)
+static void readPhysicalPortNumbers(const TagList& ports, RM_ADAPTER_CONFIG_INFO& config)
 {
-    for (size_t i = 0; i < nodes.size() && i < config.Configured.PortList.count; ++i) {
-        MAL_PortProperties port{};
-        MAL_GetGroup_PortDiscoveryAndConfiguration(nodes[i], &port);
-        if (!isdigit(uint8_t(port.PortName[0])))
+    for (size_t i = 0; i < ports.size() && i < config.Configured.PortList.count; ++i) {
+        MAL_PortProperties properties{};
+        MAL_GetGroup_PortDiscoveryAndConfiguration(ports[i], &properties);
+        if (!isdigit(uint8_t(properties.PortName[0])))
             continue;
-        const auto number = uint8_t(strtoul(port.PortName, nullptr, 10));
+        const auto number = uint8_t(strtoul(properties.PortName, nullptr, 10));
         config.Configured.PortList.Port[i].portNumber = number;
         config.Active.PortList.Port[i].portNumber = number;
     }
@@ -241,30 +242,35 @@ static RM_STATUS readActiveAndConfiguredProfile(int32_t adapter, const char* off
     return readFunctionCountsIntoFlags(findConfiguredProfileNode(adapter), config.Configured.flags);
 }
 
+// Reads the profile with which an adapter works now, the profile for the next reboot, and what the adapter supports.
 RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
 {
     constexpr uint32_t RECORD_VERSION = 5;
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
     const PortTags tags(port);
+    if (tags.status)
+        return tags.status;
+    const int32_t adapter = tags.adapter;
     MalChannelMgmtCnaInfo modes{};
-    if (const RM_STATUS failed = tags.status ? tags.status : MAL_GetChannelMgmtCnaInfo(tags.adapter, &modes))
+    if (const RM_STATUS failed = MAL_GetChannelMgmtCnaInfo(adapter, &modes))
         return failed;
     bool rebootRequired = false;
     if (const RM_STATUS failed =
-            readAndCompareProfileText(findProfileManagementNode(tags.adapter), "RebootRequired", "Yes", rebootRequired))
+            readAndCompareProfileText(findProfileManagementNode(adapter), "RebootRequired", "Yes", rebootRequired))
         return failed;
     // The record contains this state twice: as a member, and as a flag.
     config->rebootRequired = rebootRequired;
     config->capabilities = rebootRequired ? CONFIG_REBOOT_REQUIRED : 0;
 
-    TagList nodes(MAL_EnumerateHbas, tags.adapter, MAL_PORT_CONFIGURATIONS);
-    nodes.truncate(ADAPTER_CONFIG_MAX_PORTS);
-    config->portNodes = config->portCount = uint32_t(nodes.size());  // both members contain the number of ports
-    if (const RM_STATUS failed =
-            nodes.status ? nodes.status : readActiveAndConfiguredProfile(tags.adapter, modes.SupportedMCTypes, *config))
+    TagList ports(MAL_EnumerateHbas, adapter, MAL_PORT_CONFIGURATIONS);
+    ports.truncate(ADAPTER_CONFIG_MAX_PORTS);
+    config->portNodes = config->portCount = uint32_t(ports.size());  // both members contain the number of ports
+    if (ports.status)
+        return ports.status;
+    if (const RM_STATUS failed = readActiveAndConfiguredProfile(adapter, modes.SupportedMCTypes, *config))
         return failed;
-    readPhysicalPortNumbers(nodes, *config);
+    readPhysicalPortNumbers(ports, *config);
     config->version = RECORD_VERSION;
     return RM_STATUS_OK;
 }

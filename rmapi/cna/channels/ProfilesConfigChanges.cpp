@@ -157,14 +157,16 @@ static RM_STATUS writePortConfigs(int32_t adapter, RM_PROFILE_CONFIG& profile)
 // adapter supports ZJQEV.
 static RM_STATUS checkAndAdjustChannelMode(int32_t adapter, int32_t& mode)
 {
-    const TagList nodes(MAL_EnumerateHbas, adapter, MAL_PORT_CONFIGURATIONS);
+    const TagList ports(MAL_EnumerateHbas, adapter, MAL_PORT_CONFIGURATIONS);
+    if (ports.status)
+        return ports.status;
     MalChannelMgmtCnaInfo modes{};
-    if (const RM_STATUS failed = nodes.status ? nodes.status : MAL_GetChannelMgmtCnaInfo(adapter, &modes))
+    if (const RM_STATUS failed = MAL_GetChannelMgmtCnaInfo(adapter, &modes))
         return failed;
     if (mode == CHANNEL_MODE_QEV &&
         std::ranges::count(parseOfferedModes(modes.SupportedMCTypes), CHANNEL_MODE_ZJQEV, &ChannelMode::code))
         mode = CHANNEL_MODE_ZJQEV;
-    return mode > CHANNEL_MODE_NONE ? checkPortSpeedsAllowChannels(nodes) : RM_STATUS_OK;
+    return mode > CHANNEL_MODE_NONE ? checkPortSpeedsAllowChannels(ports) : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
@@ -174,7 +176,9 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     RM_PROFILE_CONFIG& profile = config->Configured;
     int32_t& mode = profile.PortList.Port[0].mcType;  // all ports of an adapter have the same channel mode
     const PortTags tags(port);
-    if (const RM_STATUS failed = tags.status ? tags.status : checkAndAdjustChannelMode(tags.adapter, mode))
+    if (tags.status)
+        return tags.status;
+    if (const RM_STATUS failed = checkAndAdjustChannelMode(tags.adapter, mode))
         return failed;
     // If the new profile ends the mode NPAR, the number of functions is reset below. So read the present mode before it
     // changes.
@@ -205,12 +209,15 @@ static RM_STATUS readWhetherFunctionCountCanBeSet(const MalNode& profile, bool& 
 RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
 {
     const PortTags tags(port);
-    if (const RM_STATUS failed = tags.status ? tags.status : MAL_PM_SetFactoryDefaults(tags.adapter))
+    if (tags.status)
+        return tags.status;
+    if (const RM_STATUS failed = MAL_PM_SetFactoryDefaults(tags.adapter))
         return failed;
     bool settable = false;
-    if (const RM_STATUS status = readWhetherFunctionCountCanBeSet(findConfiguredProfileNode(tags.adapter), settable);
-        status || !settable)
-        return status;
+    if (const RM_STATUS failed = readWhetherFunctionCountCanBeSet(findConfiguredProfileNode(tags.adapter), settable))
+        return failed;
+    if (!settable)
+        return RM_STATUS_OK;
     const RM_STATUS status = MAL_SetMaxFunctionNumber(tags.adapter, DEFAULT_COUNT);
     trace(TRACE_ENTRY, "%s: MAL_SetMaxFunctionNumber returned %d", __func__, status);
     return status;
@@ -241,30 +248,31 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
         return tags.status;
     const MalNode profile = findConfiguredProfileNode(tags.adapter);
     bool settable = false;
-    if (const RM_STATUS status = readWhetherFunctionCountCanBeSet(profile, settable); status || !settable)
-        return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (const RM_STATUS failed = readWhetherFunctionCountCanBeSet(profile, settable))
+        return failed;
+    if (!settable)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    // The service uses the number of the last function instead of the count: 7 for 8 functions.
+    // Like the service, use the number of the last function instead of the count: 7 for 8 functions.
+    constexpr uint32_t LAST_WITHOUT_ARI = FUNCTIONS_WITHOUT_ARI - 1;
     const bool isDefault = count == DEFAULT_COUNT;
-    const uint32_t wantedCount = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), wantedLast = wantedCount - 1;
+    const uint32_t wantedLast = isDefault ? LAST_WITHOUT_ARI : uint32_t(count) - 1;
     int32_t lastPossible = 0, presentLast = 0;
     if (const RM_STATUS failed = readNumberProperty(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
-    // First check: refuse a count that is too large.
     if (!isDefault && wantedLast > uint32_t(lastPossible))
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS status = readNumberProperty(profile, "MaxFunctionNumber", presentLast);
-        status || wantedLast == uint32_t(presentLast))
-        return status;  // RM_STATUS_OK if the adapter already has the wanted number of functions
+    if (const RM_STATUS failed = readNumberProperty(profile, "MaxFunctionNumber", presentLast))
+        return failed;
+    if (wantedLast == uint32_t(presentLast))
+        return RM_STATUS_OK;
 
-    // Second check: the adapter only accepts 8 functions, or the largest possible number. This check comes after the
-    // comparison above, because the call must succeed if the adapter already has the wanted number.
-    if (wantedCount == FUNCTIONS_WITHOUT_ARI) {
+    // The adapter can only change to 8 functions, or to the largest possible number.
+    if (wantedLast != LAST_WITHOUT_ARI && wantedLast != uint32_t(lastPossible))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (wantedLast == LAST_WITHOUT_ARI)  // the profile must not use the surplus functions
         if (const RM_STATUS failed = disableAriFunctions(port))
             return failed;
-    } else if (wantedLast != uint32_t(lastPossible)) {
-        return RM_STATUS_ERROR_INVALID_ARG;
-    }
     // The service accepts DEFAULT_COUNT in place of the number of the last function.
     return MAL_SetMaxFunctionNumber(tags.adapter, isDefault ? DEFAULT_COUNT : int32_t(wantedLast));
 }

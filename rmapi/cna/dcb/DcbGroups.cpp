@@ -89,14 +89,14 @@ static RM_STATUS copyGroupFieldFromSelectedSettings(const GroupsReadFromPort& cu
 
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
-    const GroupsReadFromPort current(port, /* only checked for null */ bitmaps, "Get PGPriority");
+    const GroupsReadFromPort current(port, /* callersBuffer */ bitmaps, "Get PGPriority");
     return copyGroupFieldFromSelectedSettings(current, PRIORITIES, bitmaps, selector,
                                               /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
-    const GroupsReadFromPort current(port, /* only checked for null */ shares, "Get PGBandwidth");
+    const GroupsReadFromPort current(port, /* callersBuffer */ shares, "Get PGBandwidth");
     return copyGroupFieldFromSelectedSettings(current, BANDWIDTH, shares, selector,
                                               /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
@@ -138,15 +138,6 @@ static RM_STATUS fillGroupsOfSecondGenerationAdapter(const GroupsReadFromPort& c
     return RM_STATUS_OK;
 }
 
-// Fills all members of `groups` except the priorities and bandwidths of the groups 0 to 7.
-template <typename Settings>
-static void fillDcbFlagsGroupCountAndGroup15(CnaCeePgSettings& groups, const Settings& settings)
-{
-    fillDcbFeature(groups.feature, CEE_PRIORITY_GROUPS, settings.flags);
-    groups.NumPGSupported = settings.NumPGSupported;
-    groups.PG15PriorityMembership = settings.PG15PriorityMembership;
-}
-
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
     constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillTwoPriorityGroups()
@@ -161,18 +152,22 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     if (current.status)
         return current.status;
 
-    // The flags `bError` and `bSync` only exist in the operational settings, so copy these first. For CEE_ADMINISTERED,
-    // the settings of the administrator then replace all other values.
-    fillDcbFlagsGroupCountAndGroup15(*groups, current.operational);
-    if (selector == CEE_ADMINISTERED)
-        fillDcbFlagsGroupCountAndGroup15(*groups, current.admin);
+    // The flags `bError` and `bSync` are always the operational ones, because the administrator does not set them.
+    const bool isAdministered = selector == CEE_ADMINISTERED;
+    fillDcbFeature(groups->feature, CEE_PRIORITY_GROUPS, current.operational.flags);
+    if (isAdministered)
+        fillDcbFeature(groups->feature, CEE_PRIORITY_GROUPS, current.admin.flags);  // keeps `bError` and `bSync`
+    groups->NumPGSupported = isAdministered ? current.admin.NumPGSupported : current.operational.NumPGSupported;
+    groups->PG15PriorityMembership =
+        isAdministered ? current.admin.PG15PriorityMembership : current.operational.PG15PriorityMembership;
 
-    const auto& selectedGroups = selector == CEE_ADMINISTERED ? current.admin.groups : current.operational.groups;
+    const auto& selectedGroups = isAdministered ? current.admin.groups : current.operational.groups;
     const auto usedGroupCount = std::ranges::count_if(
         selectedGroups, [](int32_t priorities) { return priorities != 0; }, PRIORITIES);
-    // An adapter of the second generation ("Bandcore 2") always uses two groups, even if the service reports another
-    // number.
-    if (selector == CEE_OPERATIONAL && usesDcbx && usedGroupCount != SECOND_GENERATION_GROUPS && RizIsBC2(port)) {
+    // With DCBX, the service reports the groups that the port has negotiated with the switch. But an adapter of the
+    // second generation ("Bandcore 2") always uses two groups.
+    const bool areGroupsNegotiated = !isAdministered && usesDcbx;
+    if (areGroupsNegotiated && usedGroupCount != SECOND_GENERATION_GROUPS && RizIsBC2(port)) {
         bool isFilled = false;
         if (const RM_STATUS failed = fillGroupsOfSecondGenerationAdapter(current, *groups, isFilled))
             return failed;
@@ -200,17 +195,17 @@ static int32_t getGroup15PrioritiesIfSupported(HBA_NAME port, uint32_t wanted)
 // contains the priorities of group 15. Otherwise group 15 keeps its priorities.
 static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bool callerSetsGroup15)
 {
-    const GroupsReadFromPort current(port, /* only checked for null */ bitmaps, READ_BEFORE_WRITE_TITLE);
+    const GroupsReadFromPort current(port, /* callersBuffer */ bitmaps, READ_BEFORE_WRITE_TITLE);
     if (current.status)
         return current.status;
     MalPgAdminProps cleared{}, wanted = current.copyAdminSettings();
 
-    // First clear the groups 0 to 7 (see the beginning of this file). Clear group 15 only if its new or present
-    // priorities are known, so that they can be written below.
+    // First clear the groups 0 to 7, because the service refuses a priority that another group still has. Clear group
+    // 15 only if its new or present priorities are known, so that they can be written below.
     const bool areGroup15PrioritiesKnown = callerSetsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = areGroup15PrioritiesKnown ? 0 : MAL_UNCHANGED;
     setFieldOfAllPriorityGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
-    const RM_STATUS clearStatus = MAL_SetPGPriorities(current.tag, &cleared);
+    const RM_STATUS clearStatus = MAL_SetPGPriorities(current.tag, &cleared);  // only for the log
 
     setFieldOfEachPriorityGroup(wanted, PRIORITIES, bitmaps);
     setFieldOfAllPriorityGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
@@ -243,7 +238,7 @@ static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
 
 RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
-    const GroupsReadFromPort current(port, /* only checked for null */ shares, READ_BEFORE_WRITE_TITLE);
+    const GroupsReadFromPort current(port, /* callersBuffer */ shares, READ_BEFORE_WRITE_TITLE);
     if (current.status)
         return current.status;
     // First clear all bandwidths. The beginning of this file explains why, and why a failure is ignored.
@@ -262,7 +257,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     const int32_t group15Priorities = getGroup15PrioritiesIfSupported(port, groups->PG15PriorityMembership);
     // MAL_SetPGPriorities() also writes the bandwidths. First clear all groups (see the beginning of this file).
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
-    const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);
+    const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);  // only for the log
 
     setFieldOfEachPriorityGroup(wanted, BANDWIDTH, groups->Bandwidth);
     setFieldOfEachPriorityGroup(wanted, PRIORITIES, groups->PriorityMembership);

@@ -30,7 +30,9 @@ static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_
                   {"ImmediateData", copyFieldText(options.ImmediateData)},
                   {"InitialR2T", copyFieldText(options.InitialR2T), /* mayBeRefused */ true}};
     const MalNode node = findLoginOptionsNode(owner, prefix);
-    RM_STATUS firstFailure = node.status();
+    if (node.status())
+        return node.status();
+    RM_STATUS firstFailure = RM_STATUS_OK;
     for (const auto& [name, text, mayBeRefused] : values) {
         if (text.empty())
             continue;

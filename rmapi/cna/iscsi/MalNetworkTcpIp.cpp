@@ -13,6 +13,8 @@ RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
     const MalNode tcpIp = findTcpIpNode(function), ipv6 = tcpIp / IPV6;
     if (ipv6.status())
         return ipv6.status();
+    // Each member receives the property that has the same name. The order of the reads decides which members are filled
+    // if one of the reads fails.
     if (const RM_STATUS failed = readProperties(tcpIp, {{MAL_FLAGS, {MEMBERS(config, DHCPEnabled, VLANEnabled)}},
                                                         {MAL_INTEGERS, {MEMBERS(config, Priority, VLANId)}}}))
         return failed;

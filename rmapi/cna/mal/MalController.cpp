@@ -56,15 +56,12 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
              {MAL_TEXTS, {MEMBERS(properties, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
-    // If the controller does not have one of the next nodes, readPropertiesIfNodeExists() reads nothing. Then the
-    // properties keep the default values that are set before the call.
-    properties->FATDataValid = MAL_DISABLED;
-    // A flag can only fail because the adapter is busy. So this line does not need MAL_STOP_IF_BUSY: it stops at any
-    // failure.
-    if (const RM_STATUS busy =
-            readPropertiesIfNodeExists(controller / "FATData", {{MAL_FLAGS, {MEMBERS(properties, FATDataValid)}}}))
+    properties->FATDataValid = MAL_DISABLED;  // the default if the controller does not have the node
+    if (const RM_STATUS busy = readPropertiesIfNodeExists(
+            controller / "FATData", {{MAL_FLAGS, {MEMBERS(properties, FATDataValid)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
+    // Defaults for a controller without the node "NICCIM".
     properties->MaxSupportedController = 0;
     properties->ControllerType[0] = properties->PortControllerName[0] = properties->ProtocolSupported[0] = '\0';
     if (const RM_STATUS busy = readPropertiesIfNodeExists(
@@ -74,6 +71,7 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
                                      MAL_STOP_IF_BUSY}}))
         return busy;
 
+    // If this node is missing, readPropertiesOrDefaults() sets the text to "Not Available".
     properties->NCSIVersion[0] = '\0';
     return readPropertiesOrDefaults(controller / "NCSI", {makeTextPropertyList({MEMBERS(properties, NCSIVersion)})});
 }

@@ -173,12 +173,14 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
                 return malformed;
             continue;
         }
-        // If the adapter is busy, the member keeps its value, and the remaining properties are not read. Flags and MAC
-        // addresses are exceptions, whose reason is not known.
+        // If the adapter is busy, flags and MAC addresses receive the default value, and all other members keep their
+        // values. Only MAC addresses are still read after this. The reason for these differences is not known.
         const bool isBusy = status == RM_STATUS_ERROR_HBA_BUSY;
-        if (!isBusy || kind == MAL_FLAGS || kind == MAL_MACS)
+        const bool keepsValue = isBusy && kind != MAL_FLAGS && kind != MAL_MACS;
+        const bool isLastRead = isBusy && kind != MAL_MACS;
+        if (!keepsValue)
             storeDefaultPropertyValue(kind, row);
-        if (isBusy && kind != MAL_MACS)
+        if (isLastRead)
             return status;
         if (!isOptionalProperty(kind, row.name))
             lastFailure = status;

@@ -55,6 +55,18 @@ RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length)
     return RM_STATUS_OK;
 }
 
+// An IPv6 address has eight groups with colons between them. "::" stands for one or more groups of zeros, and can only
+// occur once. This function only checks the number of colons.
+static bool hasColonsOfIpv6Address(std::string_view text)
+{
+    const size_t colons = std::ranges::count(text, ':');
+    const size_t gap = text.find("::");
+    if (gap == text.npos)
+        return colons == IPV6_GROUPS - 1;
+    const bool hasSecondGap = text.rfind("::") != gap;
+    return !hasSecondGap && colons < IPV6_GROUPS;
+}
+
 void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
 {
     constexpr size_t MIN_LENGTH = 3;  // "::1"; the only shorter address is "::", whose bytes are all 0
@@ -66,25 +78,18 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     // the caller.
     text[strspn(text, "0123456789abcdefABCDEF:")] = '\0';
 
-    // An address has eight groups with colons between them. "::" stands for one or more groups of zeros. This gap can
-    // only occur once.
     const std::string_view address = text;
-    const size_t colons = std::ranges::count(address, ':');
-    const size_t gap = address.find("::");
-    const bool hasGap = gap != address.npos, hasSecondGap = address.rfind("::") != gap;
-    const bool isCompleteAddress = !hasGap && colons == IPV6_GROUPS - 1;
-    const bool isShortenedAddress = hasGap && !hasSecondGap && colons < IPV6_GROUPS;
-    if (!isCompleteAddress && !isShortenedAddress)
+    if (!hasColonsOfIpv6Address(address))
         return;
-
-    std::vector<std::string> groups = splitText(address, ":");
+    std::vector<std::string> groups = splitText(address, ":");  // without the empty texts between two colons
     if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
         return;
 
-    // Replace the gap by the missing groups of zeros, for example by six groups in "fe80::1". A complete address has
-    // eight groups.
-    const size_t groupsBeforeGap = splitText(address.substr(0, gap), ":").size();
-    groups.insert(groups.begin() + groupsBeforeGap, IPV6_GROUPS - groups.size(), "0");
+    // Replace "::" by the missing groups of zeros, for example by six groups in "fe80::1". If the address is complete,
+    // no group is missing, and nothing is inserted.
+    const size_t missingGroups = IPV6_GROUPS - groups.size();
+    const size_t groupsBeforeGap = splitText(address.substr(0, address.find("::")), ":").size();
+    groups.insert(groups.begin() + groupsBeforeGap, missingGroups, "0");
     for (size_t i = 0; i < IPV6_GROUPS; ++i)
         storeBe(bytes + 2 * i, uint16_t(malParseLeadingHex(groups[i])));
 }

@@ -123,18 +123,17 @@ RM_STATUS CnaAdapter::GetProps()
         return copyUnderLock(this, m_PropsStatus);
     // A failure does not change m_LastPropsTime, so the next call tries again to read the properties.
     if (!MAL_isControllerAlive(m_AdapterTag)) {
-        // Later calls only return m_PropsStatus if another thread has just read the properties successfully. Otherwise
-        // these calls read the properties themselves.
-        const auto fields = lockFields(this);
+        // If another thread has just read the properties, they count as fresh. The next calls then return this failure.
+        const auto lock = lockFields(this);
         m_PropsStatus = RM_STATUS_ERROR;
         return RM_STATUS_ERROR;
     }
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(m_AdapterTag, &properties)) {
         logEntry(m_pLog, "[GetProps]MAL_GetBCProperties returned status= ", failed, "\n .bc tag= ", m_AdapterTag);
-        return failed;
+        return failed;  // the controller is only busy, so m_PropsStatus does not change
     }
-    const auto fields = lockFields(this);
+    const auto lock = lockFields(this);
     CopyFirmwareVersionsAndStatusFrom(properties);
     CopyNamesAndAdapterGenerationFrom(properties);
     CopySerialNumbersFrom(properties);

@@ -135,7 +135,7 @@ static std::string formatPort(const CnaPort& port)
 // Does not format the FCoE functions, because CRizCNAMgmt::WriteDebug() writes them to another part of the log.
 static std::vector<std::string> formatAdapterForLog(const CnaAdapter& adapter)
 {
-    const auto fields = lockFields(&adapter);
+    const auto lock = lockFields(&adapter);
     std::vector<std::string> entries = {"Bandcore tag    : 0x" + formatHexNumber(adapter.m_AdapterTag),
                                         formatAdapterProperties(adapter)};
     for (const auto& function : adapter.m_iSCSIs) {

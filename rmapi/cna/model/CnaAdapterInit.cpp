@@ -114,8 +114,17 @@ void CnaAdapter::StoreIfPrimaryFunction(CnaFunction& function)
     m_SortKey = function.m_PortName;
 }
 
-// Copies the model and the description from the product data (VPD) of a function to the adapter, and also the serial
-// number if the adapter has none. `kind` only appears in the log.
+// `step` is the prefix of the log entry, and `what` is the name of the value.
+static void logReplacementByVpd(HBAFeatureLogFile* log, const std::string& step, const char* what,
+                                const std::string& formerValue, const std::string& newValue)
+{
+    const std::string indent(step.size(), ' ');
+    logEntry(log, step, "Replace current ", what, ": ", formerValue, "\n", indent, "with VPD ", what, ":        ",
+             newValue);
+}
+
+// Copies the model and the description from the product data (VPD) of a function to the adapter. If the adapter has no
+// serial number, the adapter and the function receive the one from the VPD. `kind` only appears in the log.
 void CnaAdapter::CopyModelAndSerialNumberFromVpd(CnaFunction& function, const char* kind)
 {
     // An entry consists of a keyword with two letters, one byte for the length, and a text with up to 255 bytes.
@@ -128,12 +137,13 @@ void CnaAdapter::CopyModelAndSerialNumberFromVpd(CnaFunction& function, const ch
         logEntry(m_pLog, step, kind, " GetVPD failed. Error= ", failed);
         return;
     }
-    CRM_ConvertVPD(vpd, int(length));  // replaces the raw data by entries: keyword, length and text
+    // Replaces the raw data by entries: keyword, length and text. A zero byte ends the list, and GetNextVpdEntry() then
+    // returns null.
+    CRM_ConvertVPD(vpd, int(length));
 
     const auto replace = [&](std::string& field, const std::string& value, const char* what) {
         if (value != field)
-            logEntry(m_pLog, step, "Replace current ", what, ": ", field, "\n", std::string(step.size(), ' '),
-                     "with VPD ", what, ":        ", value);
+            logReplacementByVpd(m_pLog, step, what, field, value);
         field = value;
     };
     char key[4];
@@ -252,8 +262,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         if (const RM_STATUS failed = function.GetProps(/* unused */ true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
-        // The next steps use the address, the port number and the device ID, which GetProps() has read. Do not change
-        // their order, because some steps need the results of earlier ones.
+        // If GetProps() has failed, the next steps use default values.
         UpdateBaseMAC(function);
         AddFunctionToPortAndCount(function, /* counter to increase */ &CnaPort::m_NICCount);
         if (i == 0) {  // the product data of the first function describes the whole adapter
@@ -261,12 +270,12 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
             SetDefaultTemperatureThresholds(isDirezovNICBoard(function.m_DevId));
         }
         SetAdapterGenerationByDeviceId(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
-        SetDefaultAdapterModelIfMissing();
+        SetDefaultAdapterModelIfMissing();  // the model depends on the generation
         m_pMgmt->AddFunctionUnderBoardNumber(function.m_VirtualBoardNum, function);
         m_pMgmt->AddFunctionUnderName(function.m_HbaName, function);
         m_pMgmt->AddFunctionUnderCurrentMAC(function);
-        StoreIfPrimaryFunction(function);
-        SetGenerationIfDirezovOrMorvane(function);
+        StoreIfPrimaryFunction(function);           // uses the port name that AddFunctionToPortAndCount() has set
+        SetGenerationIfDirezovOrMorvane(function);  // also replaces a generation that is already known
     }
 }
 
@@ -309,33 +318,43 @@ void CnaAdapter::SetDefaultAdapterModelIfMissing()
 
 // ---- FCoE
 
-// Adds an FCoE function for each FCoE port of this adapter that the driver reports. The management service reports the
-// same factory name for such a port, which shows its CnaPort.
+static void logMissingFactoryName(HBAFeatureLogFile* log, const HbaPort& port)
+{
+    logEntry(log, "[InitFCoEMgmt] Warning: HbaPort DefaultWWPN is invalid\n   HbaPort BoardNum    : ", port.m_BoardNum,
+             "\n   HbaPort HbaName     : ", Convert::toString(&port.m_HbaName),
+             "\n   HbaPort DefaultWWPN : ", Convert::toString(&port.m_DefaultWWPN));
+}
+
+static void logEqualFactoryNames(HBAFeatureLogFile* log, const HbaPort& hbaPort, const CnaPort& port)
+{
+    logEntry(log, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ",
+             Convert::toString(&hbaPort.m_HbaName),
+             "\nHbaPort DefaultWWPN : ", Convert::toString(&hbaPort.m_DefaultWWPN),
+             "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&port.m_FCoEWWPN));
+}
+
+// Adds an FCoE function for each FCoE port of this adapter that the driver reports. The CnaPort of an FCoE port is the
+// one with the same factory name.
 void CnaAdapter::InitFCoEMgmt()
 {
     const HbaPortList* inventory = getInventory().GetHbaPortList();
     if (!inventory)
         return;
     for (HbaPort* hbaPort : *inventory) {
-        const std::string name = Convert::toString(&hbaPort->m_HbaName);
-        const std::string factoryName = Convert::toString(&hbaPort->m_DefaultWWPN);
         if (hbaPort->m_DefaultWWPN == HBA_NAME{}) {
-            logEntry(m_pLog, "[InitFCoEMgmt] Warning: HbaPort DefaultWWPN is invalid\n   HbaPort BoardNum    : ",
-                     hbaPort->m_BoardNum, "\n   HbaPort HbaName     : ", name,
-                     "\n   HbaPort DefaultWWPN : ", factoryName);
+            logMissingFactoryName(m_pLog, *hbaPort);
             continue;
         }
-        const auto port =
-            std::ranges::find_if(m_Ports, [&](const auto& each) { return each->m_FCoEWWPN == hbaPort->m_DefaultWWPN; });
-        // m_FcoeMapped says that the port already has an FCoE function.
-        if (!hbaPort->IsFcoe() || hbaPort->m_FcoeMapped || port == m_Ports.end())
+        const auto found =
+            std::ranges::find_if(m_Ports, [&](const auto& port) { return port->m_FCoEWWPN == hbaPort->m_DefaultWWPN; });
+        const bool hasFcoeFunction = hbaPort->m_FcoeMapped;
+        if (!hbaPort->IsFcoe() || hasFcoeFunction || found == m_Ports.end())
             continue;
+        CnaPort& port = **found;
         hbaPort->m_FcoeMapped = true;
-        logEntry(m_pLog, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ", name,
-                 "\nHbaPort DefaultWWPN : ", factoryName,
-                 "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
-        CopyPortValuesInBothDirections(*hbaPort, **port);
-        AddFcoeFunction(*hbaPort, **port);
+        logEqualFactoryNames(m_pLog, *hbaPort, port);
+        CopyPortValuesInBothDirections(*hbaPort, port);
+        AddFcoeFunction(*hbaPort, port);
     }
 }
 

@@ -66,7 +66,7 @@ RM_STATUS findAttributeValue(const Row<Value> (&rows)[N], const Objects& objects
     });
     if (row == std::end(rows))
         return first == std::end(rows) ? RM_STATUS_ERROR : first->statusForOtherKinds;
-    const auto fields = lockFields(&objects.adapter);
+    const auto lock = lockFields(&objects.adapter);
     value = row->source(objects);
     return RM_STATUS_OK;
 }
@@ -265,7 +265,7 @@ std::optional<std::string> formatNicSpeedOrBandwidth(const NIC& nic, uint32_t id
 {
     constexpr uint32_t MBIT_PER_UNIT = 100;
     constexpr int MAX_DIGITS = 4;
-    const auto fields = lockFields(nic.m_pAdapter);
+    const auto lock = lockFields(nic.m_pAdapter);
     switch (id) {
         case PortSpeedText:
             return nic.m_PortSpeedText;
@@ -322,7 +322,7 @@ HBA_NAME getMacAddressOfFcoePort(const HbaPort& port)
 // Returns RM_STATUS_ERROR if the service has not reported the type of the port's interface.
 RM_STATUS getPortInterfaceType(const Objects& objects, uint32_t* value)
 {
-    const auto fields = lockFields(&objects.adapter);
+    const auto lock = lockFields(&objects.adapter);
     if (objects.port.m_InterfaceType.empty())
         return RM_STATUS_ERROR;
     *value = uint32_t(MapInterfaceType(objects.port.m_InterfaceType.c_str()));
@@ -334,7 +334,7 @@ RM_STATUS getPortInterfaceType(const Objects& objects, uint32_t* value)
 void getCableLength(const Objects& objects, uint32_t* value)
 {
     constexpr int UNKNOWN = 0, SFP = 3, SFP_PLUS = 4, QSFP = 11;
-    const auto fields = lockFields(&objects.adapter);
+    const auto lock = lockFields(&objects.adapter);
     const int type = MapInterfaceType(objects.port.m_InterfaceType.c_str());
     const bool hasCableLength = type == SFP || type == SFP_PLUS || type == QSFP;
     if (type != UNKNOWN)
@@ -369,6 +369,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
         }
         case MIN_BANDWIDTH:
         case MAX_BANDWIDTH:
+            // The text also depends on the buffer size: an iSCSI function has the text "N/A" if the buffer is small.
             value = formatBandwidth(*objects, tag == MAX_BANDWIDTH, size);
             return copyValueIfFits(value->c_str(), value->size() + 1, text, size);
         case HardwareVersion:
@@ -383,36 +384,33 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     const bool isSpeedText = tag >= FIRST_SPEED_TEXT && tag <= LAST_SPEED_TEXT;
     if (isSpeedText)  // for these attributes, zeros fill the rest of the buffer after the text
         std::fill_n(text, size, '\0');
-    if (value)
+    if (value)  // otherwise this kind of function does not have the attribute
         snprintf(text, size, "%s", value->c_str());
     return RM_STATUS_OK;
 }
 
-// Returns the state of a port's link (CnaLinkStatus). If the management service reports no link, the link of a PCI
-// function can count instead, see below.
+// Returns the state of a port's link (CnaLinkStatus).
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects objects = *findFunctionPortAndAdapter(&function);
-    auto fields = lockFields(&objects.adapter);
+    auto lock = lockFields(&objects.adapter);
     if (objects.port.m_PortState == 0)
         return CNA_LINK_PORT_DISABLED;
     const uint32_t reportedLink = objects.port.m_PhysicalLinkStatus;
     const bool hasOwnLink = getFunctionLinkState(objects) == CNA_LINK_UP;
-    fields.unlock();
+    lock.unlock();
     if (reportedLink == CNA_LINK_UP)
         return CNA_LINK_UP;
 
-    // The port has a link if `function` has one, and if `function` is an FCoE function or the port has several NIC
-    // functions.
-    const bool hasSeveralNics = objects.port.m_NICCount > 1;
-    if (hasOwnLink && (hasSeveralNics || objects.kind() == FCOES))
-        return CNA_LINK_UP;
-
-    // The link of any PCI function is sufficient if the port has several NIC functions, or if `function` is a NIC
-    // function without a link and the port has an FCoE function.
-    const bool isNicWithoutLink = objects.kind() == NICS && !hasOwnLink;
-    const bool isAnyLinkSufficient = hasSeveralNics || (isNicWithoutLink && objects.port.m_FCoECount > 0);
-    return isAnyLinkSufficient && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : reportedLink;
+    // The management service reports no link, but the port can still have one that only its PCI functions show.
+    bool isUp = false;
+    if (objects.port.m_NICCount > 1)
+        isUp = hasOwnLink || isLinkUpOnAnySiblingPortFuncs(name);
+    else if (objects.kind() == FCOES)
+        isUp = hasOwnLink;
+    else if (objects.kind() == NICS && !hasOwnLink && objects.port.m_FCoECount > 0)
+        isUp = isLinkUpOnAnySiblingPortFuncs(name);
+    return isUp ? uint32_t(CNA_LINK_UP) : reportedLink;
 }
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* value)
@@ -501,7 +499,7 @@ std::string CRizCNAMgmt::getHWRevFromPCIRegs(HBA_NAME name)
     if (!function || !function->m_pAdapter)
         return "Unknown";
     const CnaAdapter& adapter = *function->m_pAdapter;
-    const auto fields = lockFields(&adapter);
+    const auto lock = lockFields(&adapter);
     const uint8_t revision = function->m_RevisionId;
     // For example "E3 B2": the generation of the adapter, and the revision of the function. The revision 0x12 is "B2".
     if (!adapter.m_bDirezov)

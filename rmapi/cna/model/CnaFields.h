@@ -25,7 +25,7 @@ class CnaAdapter;
 template <typename Field>
 Field copyUnderLock(const CnaAdapter* adapter, const Field& field)
 {
-    const auto fields = lockFields(adapter);
+    const auto lock = lockFields(adapter);
     return field;
 }
 

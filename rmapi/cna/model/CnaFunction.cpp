@@ -62,7 +62,7 @@ RM_STATUS CnaFunction::ReadLinkStatus(RM_STATUS (*read)(int32_t function, char* 
     char link[MAL_TEXT_SIZE] = "";
     if (const RM_STATUS failed = read(GetHandle(), link))
         return failed;
-    const auto fields = lockFields(m_pAdapter);
+    const auto lock = lockFields(m_pAdapter);
     m_LogicalLinkStatus = parseLinkStatus(link);
     return RM_STATUS_OK;
 }
@@ -113,7 +113,7 @@ void iSCSI::ReadIscsiFunctionProperties()
                  " .phys tag= ", m_PhysicalTag);
         return;
     }
-    const auto fields = lockFields(m_pAdapter);
+    const auto lock = lockFields(m_pAdapter);
     CopyPciDriverAndVnicFrom(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
     m_LDTO = uint32_t(properties.LDTO);
     m_DefaultETO = uint32_t(properties.DefaultETO);
@@ -135,7 +135,7 @@ static uint32_t getSpeedCode(std::string_view speed)
 
 void iSCSI::CopyNicConfigFrom(const MAL_NicConfigGroup& config)
 {
-    const auto fields = lockFields(m_pAdapter);
+    const auto lock = lockFields(m_pAdapter);
     CopyMacAddressesFrom(config.MACAddress, config.PermanentMACAddress);
     m_PortSpeedText = formatLinkSpeed(copyFieldText(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
     m_PortMaxSpeed = getSpeedCode(copyFieldText(config.PortMaxSpeed));
@@ -200,7 +200,7 @@ RM_STATUS FCoE::GetProps(bool)
     }
     if (!m_pPort)
         return RM_STATUS_ERROR;
-    const auto fields = lockFields(m_pAdapter);
+    const auto lock = lockFields(m_pAdapter);
     m_pPort->m_FCoEPortState = attributes.PortState;
     return RM_STATUS_OK;
 }

@@ -261,7 +261,8 @@ static RM_STATUS findInitiatorTagAndCountInitiators(const iSCSI& function, uint3
     return RM_STATUS_OK;
 }
 
-// `name` is the name of a PCI function or of an iSCSI initiator. CnaMgmt.h explains the other parameters.
+// Finds the tags of a PCI function and of its adapter. For an iSCSI function, also finds the tag of an initiator: the
+// name of an initiator selects this initiator, and the name of the function selects an initiator by `initiatorIndex`.
 RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* adapterTag, uint32_t* functionTag, uint32_t* initiatorTag,
                                uint32_t* initiatorIndex)
 {

@@ -163,10 +163,7 @@ void copySettingsThatX86AndEfiShare(const From& from, To& to)
 // EFI settings on the adapter. Returns false if this fails.
 bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
-    // Read the present EFI settings from region 10. `images.region0` and `images.bootState` remain zero, because their
-    // settings are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and
-    // writeEfiSettingsRegions() does not write AdapterBootEnabled.
-    RegionImages images;
+    RegionImages images;  // only region 10 is needed here
     if (readEfiSettingsRegion(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_EFI efi;
@@ -189,10 +186,7 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 // x86 settings on the adapter. Returns false if this fails.
 bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
-    // Read the present x86 settings from the regions 8 and 9. `images.region0` and `images.bootState` remain zero,
-    // because their settings are not needed: copySettingsThatX86AndEfiShare() replaces the loop address, and
-    // writeX86SettingsRegions() does not write AdapterBootEnabled.
-    RegionImages images;
+    RegionImages images;  // only the regions 8 and 9 are needed here
     if (readX86SettingsRegions(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_X86 x86;

@@ -84,7 +84,7 @@ private:
                                               HBA_NAME wwpn);
 
     // The caller of these functions must hold m_Lock.
-    std::optional<ChangeResult> findResultOfEarlierWwnChange(CRizWWN& record, const WwnChange& change);
+    std::optional<ChangeResult> takeResultOfEarlierWwnChange(CRizWWN& record, const WwnChange& change);
     bool mustRepeatWwnChange(const CRizWWN& record, bool isRecent);
     ChangeResult checkAndQueueWwnChange(CRizWWN& record, const WwnChange& change, bool mustBeUnique);
     ChangeResult checkWwnChangeIsAllowed(const CRizWWN& record, const WwnChange& change, bool mustBeUnique);
@@ -99,6 +99,7 @@ private:
     void initializeWwnRecordIfNeeded(CRizWWN& record);
     bool readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTexts& texts) const;
     static void readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& semaphore, bool hasDriverReplied);
+    static void readChangeableWwnsFromAdapter(CRizWWN& record, const AdapterLock& semaphore);
     void refreshPendingWwnChange(CRizWWN& record, bool correctsFile = false);
     void logAllWwnRecords() const;  // the caller must hold m_Lock
     static void* InitializeThreadProc(void* manager);

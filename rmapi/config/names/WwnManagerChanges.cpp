@@ -33,23 +33,24 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
         log("[WWNMgmtRestore] Returning RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL");
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     }
+    const uint32_t namesToRestore = kind & KIND_BITS;
+    const bool mustBeUnique = !(kind & WWN_UNCHECKED);
     // An unknown kind is not an error: the call succeeds, but changes nothing.
-    if ((kind & KIND_BITS) > WWN_RESTORE_NON_VOLATILE)
+    if (namesToRestore > WWN_RESTORE_NON_VOLATILE)
         return RM_STATUS_OK;
 
     initializeWwnRecordIfNeeded(*record);
     const CRizWWN recordCopy = copyRecordUnderLock(*record);
     const CRizWWN::Reading& restored =
-        (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? recordCopy.m_Factory : recordCopy.m_NonVolatile;
+        namesToRestore == WWN_RESTORE_FACTORY ? recordCopy.m_Factory : recordCopy.m_NonVolatile;
     if (restored.failure)
         return restored.failure;
-    // If the non-volatile names could not be read, the record contains the factory names in their place. These must not
-    // replace the unknown names, unless the port already uses them.
+    // If the non-volatile names could not be read, the record contains the factory names in their place. Do not write
+    // the factory names then, unless the port already uses them.
     if (restored.usesFactoryNames && restored.names != recordCopy.m_Current)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
     // The names are written also if they are already the non-volatile names. This cancels a pending change, and clears
     // the volatile names of the port.
-    const bool mustBeUnique = !(kind & WWN_UNCHECKED);
     return startWwnChangeOrGetResult(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, mustBeUnique, status);
 }
 
@@ -75,7 +76,7 @@ RM_STATUS CRizWWNMgmt::startWwnChangeOrGetResult(CRizWWN& record, const WwnChang
     // Callers repeat this call until the change has finished. Then the result is found here, without a command to an
     // adapter.
     std::unique_lock lock(m_Lock);
-    std::optional<ChangeResult> result = findResultOfEarlierWwnChange(record, change);
+    std::optional<ChangeResult> result = takeResultOfEarlierWwnChange(record, change);
     if (!result) {
         // This is a new change. Before it is checked, update the records of this port, and of all ports that may have
         // the new WWPN: other processes may have changed their names.
@@ -84,7 +85,7 @@ RM_STATUS CRizWWNMgmt::startWwnChangeOrGetResult(CRizWWN& record, const WwnChang
         readWwnChangesOfOtherProcesses(record, change.names.wwpn);
         lock.lock();
         // Search again, because another caller may have queued a change while m_Lock was released.
-        result = findResultOfEarlierWwnChange(record, change);
+        result = takeResultOfEarlierWwnChange(record, change);
     }
     if (!result)
         result = checkAndQueueWwnChange(record, change, mustBeUnique);
@@ -125,15 +126,16 @@ bool CRizWWNMgmt::mustRepeatWwnChange(const CRizWWN& record, bool isRecent)
 // - the result of the earlier change, if it is the same change and has finished;
 // - RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, if the caller must wait;
 // - an empty value, if the new change can be queued.
-std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChange(CRizWWN& record,
+// A result is returned only once: after that, the record no longer contains it.
+std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::takeResultOfEarlierWwnChange(CRizWWN& record,
                                                                                    const WwnChange& change)
 {
     // The result of the earlier change is discarded after this time, because its caller may never repeat the call.
     constexpr std::chrono::seconds RESULT_LIFETIME(10);
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
-        // The earlier change has finished, and this request asks for its result. If the change must be made a second
-        // time, continue as for a new change, so that it is queued again.
+        // The earlier change has finished, and this request asks for its result. But if another process has replaced
+        // the new names, continue as for a new change, so that the change is queued again.
         record.m_ChangeDone = false;
         record.m_IsSecondAttempt = mustRepeatWwnChange(record, isRecent);
         if (!record.m_IsSecondAttempt) {
@@ -144,7 +146,9 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findResultOfEarlierWwnChan
     }
     if (!isRecent)
         record.m_ChangeDone = false;  // nobody has read the result in time
-    if (record.m_IsChangeInProgress || record.m_ChangeDone) {
+    // The caller of a different change may not have read its result yet.
+    const bool isOtherResultUnread = record.m_ChangeDone;
+    if (record.m_IsChangeInProgress || isOtherResultUnread) {
         log("[WWNMgmtChange] Callback (change) in progress. Returning RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return ChangeResult{RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
     }
@@ -233,15 +237,15 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
         if (const ChangeResult refusal = checkVolatileWwnsAreAllowed(record, change.names); refusal.status)
             return refusal;
     if (record.areOriginalWwns(change.names)) {
-        // These names belonged to this port before, so they are not compared with the names of other ports. The reason
-        // for the check of m_Initialized is unknown.
+        // These names belonged to this port before, so they are not compared with the names of other ports. It is not
+        // known why this must wait until all ports have been read (m_Initialized).
         if (m_Initialized)
             return {};
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
     }
     if (!mustBeUnique)
-        return {};
+        return {};  // WWN_UNCHECKED also skips the check of the format
     if (const RM_STATUS discoveryStatus = requestDiscoveryUnlessDone())
         return {discoveryStatus};
     const ChangeResult sanResult = checkWwpnIsUnusedInSan(record, change.names);

@@ -51,10 +51,12 @@ bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
     const bool isFound = opened && fstat(opened.get(), &state) == 0;
     const bool isFile = isFound && S_ISREG(state.st_mode);
     m_IsFileTrusted = isFile && isProtectedFromOtherUsers(opened, state);
-    if ((!isFound && !isMissing) || (isFile && !readWholeFile(opened.get(), content))) {
+    const bool isInaccessible = !isFound && !isMissing;
+    if (isInaccessible || (isFile && !readWholeFile(opened.get(), content))) {
         log("[ReadExecute] Failed to do buff->read(inFile)");
         return false;
     }
+    // If the file is missing or too short, the remaining records stay empty. This is logged, but it is no failure.
     std::istringstream file(content);
     for (size_t i = 0; i < count; ++i) {
         if (!buffer->read(file)) {
@@ -197,8 +199,8 @@ void CRizWWNMgmt::updateWwnsAfterPendingChange(CRizWWN& record, const CRizWWN& s
         record.m_Initialized = false;  // so that the non-volatile names are read again
 }
 
-// Updates the pending change of a record from the data file, and the names that depend on this change. If isPortHeld is
-// true, the caller holds the semaphore of the port, and has just read the names.
+// Updates the pending change of a record from the data file. If the change is no longer pending, also updates the names
+// that depend on it. If isPortHeld is true, the caller holds the semaphore of the port, and has just read the names.
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = readWwnRecordsFromFile()[record.m_Board];
@@ -207,21 +209,24 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
     if (isChangeInFile && isSamePort) {
-        copyPendingWwnChangeFromFile(record, stored);
-    } else if (hasTakenEffect) {  // the port has restarted, and now uses its new WWPN
+        copyPendingWwnChangeFromFile(record, stored);  // clears the change if the port already uses the new names
+    } else if (hasTakenEffect) {  // isSamePort is false, because the port has restarted with a new WWPN
         record.clearPendingWwnChange();
     } else if (wasPending) {
         // Only the record contains a pending change. If the file contained this change before, another process has
         // undone it. Otherwise this process could not write the file, and the change is still pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
-        record.setWwnsPendingUntilRestart(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
+        const WwnPair& nextNames = isUndone ? record.m_Current : record.m_Configured;
+        record.setWwnsPendingUntilRestart(record.m_Pending, nextNames);
     } else {
         return;  // no change was pending
     }
-    if (record.m_Pending != PENDING_NONE)
+    const bool isStillPending = record.m_Pending != PENDING_NONE;
+    if (isStillPending)
         return;
 
-    // No change is pending now. So the names in flash are the non-volatile names of the port.
+    // The change has taken effect, was undone or was lost. So the names in flash are the non-volatile names of the
+    // port.
     if (wasPending)
         updateWwnsAfterPendingChange(record, stored, isPortHeld);
     if (record.m_FlashNames)

@@ -101,23 +101,25 @@ bool CRizWWNMgmt::readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTe
 {
     const int board = int(record.m_Board);
     KdlDrvInfo info{};
-    // readDriverAndPortInfo() also tries the older version of the record, which does not contain the features of the
-    // driver. The first two log texts describe these two attempts.
+    // readDriverAndPortInfo() first requests the newer version of the record, and then the older version, which does
+    // not contain the features of the driver. The log says which of these attempts have failed.
     const bool isRead = readDriverAndPortInfo(board, info) == KDL_OK;
-    if (!isRead || info.version < KDL_DRV_INFO_FEATURES)
+    const bool isOlderVersion = info.version < KDL_DRV_INFO_FEATURES;
+    if (!isRead || isOlderVersion)
         log(texts.failurePrefix, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
     if (!isRead) {
         log(texts.failurePrefix, "KDL_GetDrvInfo (v2) failed.");
         return false;
     }
     record.SetWWNN(info.wwnn);
-    if (info.version < KDL_DRV_INFO_FEATURES)
+    if (isOlderVersion)
         return true;
     if (info.features & KDL_FEATURE_VOLATILE_NAMES) {
         log(texts.featurePrefix, "drvInfo.featureList has bit VOLATILE_SUPPORTED turned ON.");
-        record.SetSliMode(info.sliMode);  // at present, no code reads this value
         // IsPCIExpressUsingBoardNum() returns a BusKind. The values above BUS_KETTIR belong to newer adapters.
-        record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR);
+        const bool isNewerAdapter = info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR;
+        record.SetVolatileSupportFlag(isNewerAdapter);
+        record.SetSliMode(info.sliMode);  // at present, no code reads this value
     }
     if (info.features & KDL_FEATURE_RESET)  // has no effect: a change of names always needs a restart of the host
         log(texts.featurePrefix, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");
@@ -155,18 +157,21 @@ void CRizWWNMgmt::readAllWwnsFromAdapter(CRizWWN& record, const AdapterLock& sem
 // into a copy.
 void CRizWWNMgmt::initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts)
 {
-    const int board = int(&record - m_Records.data());  // the index of the record is the board number
-    std::lock_guard initLock(m_InitLocks[size_t(board)]);
+    const int board = int(&record - m_Records.data());     // the index of the record is the board number
+    std::lock_guard initLock(m_InitLocks[size_t(board)]);  // only one thread reads the names of this port
     CRizWWN newRecord = copyRecordUnderLock(record);
+    if (!newRecord.mustReadWwns() || hasUnfinishedWwnChange(newRecord))
+        return;
     HBA_NAME port;
-    if (!newRecord.mustReadWwns() || hasUnfinishedWwnChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
+    if (RizGetWwpn(board, &port) != RM_STATUS_OK)
         return;
     newRecord.SetAdapterAddress(uint32_t(board), port);
     const bool hasDriverReplied = readWwnnAndVolatileWwnSupport(newRecord, texts);
     const AdapterLock semaphore(board);
     readAllWwnsFromAdapter(newRecord, semaphore, hasDriverReplied);
 
-    // Copy only what was read. A caller may have requested a change in the meantime, which `record` must keep.
+    // Copy only what was read. A caller may have requested a change in the meantime, and `record` must keep this
+    // request (m_Change). The pending change is a former change that waits for a restart. Resync() reads it again.
     std::lock_guard lock(m_Lock);
     record.m_Board = newRecord.m_Board;
     record.m_Current = newRecord.m_Current;
@@ -175,8 +180,17 @@ void CRizWWNMgmt::initializeWwnRecord(CRizWWN& record, const InitLogTexts& texts
     record.clearPendingWwnChange();
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
-    Resync(record, bool(semaphore));  // reads the pending change from the data file
+    Resync(record, bool(semaphore));
     record.m_RunningVolatile = record.hasVolatileAndNonVolatileWwns() && record.m_Current != record.m_NonVolatile.names;
+}
+
+// Reads the names of a port that a change can replace. If the semaphore could not be acquired, only stores the reason.
+void CRizWWNMgmt::readChangeableWwnsFromAdapter(CRizWWN& record, const AdapterLock& semaphore)
+{
+    if (!semaphore)
+        return record.setReadFailure(WWN_READ_VOLATILE, semaphore.status());
+    record.FillObject(WWN_READ_NON_VOLATILE);  // also stores the names in m_FlashNames
+    record.FillObject(WWN_READ_VOLATILE);
 }
 
 void CRizWWNMgmt::initializeWwnRecordIfNeeded(CRizWWN& record)
@@ -190,11 +204,12 @@ void CRizWWNMgmt::initializeWwnRecordIfNeeded(CRizWWN& record)
 // writes the record to the file.
 void CRizWWNMgmt::refreshPendingWwnChange(CRizWWN& record, bool correctsFile)
 {
+    // Resync() reads the pending change from the data file, and compares it with the names that were read.
     if (hasUnfinishedWwnChange(copyRecordUnderLock(record))) {
         // While the change thread makes the change, it updates the record itself. After that, until a caller has read
         // the result, the record is only updated from the data file.
         std::lock_guard lock(m_Lock);
-        constexpr bool IS_PORT_HELD = false;
+        constexpr bool IS_PORT_HELD = false;  // this process does not hold the semaphore of the port
         if (!record.m_IsChangeInProgress)
             Resync(record, IS_PORT_HELD);
         return;
@@ -204,12 +219,7 @@ void CRizWWNMgmt::refreshPendingWwnChange(CRizWWN& record, bool correctsFile)
     std::lock_guard initLock(m_InitLocks[size_t(board)]);
     const AdapterLock semaphore(board);
     CRizWWN newRecord = copyRecordUnderLock(record);
-    if (semaphore) {
-        newRecord.FillObject(WWN_READ_NON_VOLATILE);  // also stores the names in m_FlashNames
-        newRecord.FillObject(WWN_READ_VOLATILE);
-    } else {
-        newRecord.setReadFailure(WWN_READ_VOLATILE, semaphore.status());
-    }
+    readChangeableWwnsFromAdapter(newRecord, semaphore);
     std::lock_guard lock(m_Lock);
     if (record.m_IsChangeInProgress)  // a caller has just requested a change; the change thread will update the record
         return;

@@ -149,8 +149,9 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
             return {failed};
     const bool isUnknownKind = kind > WWN_CHANGE_NON_VOLATILE;
     if (isUnknownKind)
-        return {RM_STATUS_ERROR};
+        return {RM_STATUS_ERROR};  // the failure of a read has priority
     // An SLI-3 adapter restarts when its volatile names are set or cleared. So check first whether it may restart.
+    // ChangeAdapterWWN() makes the same check for all adapters.
     if ((isVolatile || hasVolatileNames) && !canRestartOrLogReason(board))
         return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;

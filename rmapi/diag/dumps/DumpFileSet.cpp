@@ -3,42 +3,44 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 
-// Does the work of Dump_CreateDumpFiles(). Also stores the path of the files without the extension in `basePath`.
+// Does the work of Dump_CreateDumpFiles(). Also stores the path of the files without the extension in `basePath`. The
+// pointer to a stream may be null if the dump does not need this file.
 static RM_STATUS createAndLockDumpFiles(const std::string& id, FILE** text, FILE** records, FILE** chipLog,
                                         FILE** image, uint32_t family, bool textOnly, std::string& basePath)
 {
+    struct NeededFile {
+        DumpFileKind kind;
+        FILE** stream;
+    };
+    std::vector<NeededFile> neededFiles = {{DUMP_TEXT, text}};
+    // A dump about a temperature event only consists of a text.
+    const bool hasRecords = !supportsFirmwareDumps(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
+    if (hasRecords)
+        neededFiles.push_back({DUMP_RECORDS, records});
+    if (isTamrelBoard(family))  // dumps with textOnly are never created for this family
+        neededFiles.push_back({DUMP_CHIP_LOG, chipLog});
+    if (supportsFirmwareDumps(family) && !textOnly)
+        neededFiles.push_back({DUMP_OBJECT_IMAGE, image});
+
+    bool lacksStream = false;
     std::vector<const char*> extensions;
-    std::vector<FILE**> streams;
-    // Adds a file to `extensions` and `streams` if the dump needs this file.
-    const auto addFile = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
-        if (!isNeeded)
-            return;
+    for (const auto& [kind, stream] : neededFiles) {
         extensions.push_back(DUMP_EXTENSIONS[kind]);
-        streams.push_back(stream);
         if (stream)
             *stream = nullptr;
-    };
-    constexpr bool ALWAYS = true;
-    const bool hasRecords = !supportsFirmwareDumps(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
-    addFile(ALWAYS, DUMP_TEXT, text);
-    addFile(hasRecords, DUMP_RECORDS, records);
-    addFile(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);  // dumps with textOnly are never created for this family
-    addFile(supportsFirmwareDumps(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
-
+        else
+            lacksStream = true;
+    }
     std::vector<FILE*> files;
-    // The caller may pass a null pointer for the stream of a file, but only if the dump does not need this file.
-    const bool lacksStream = std::ranges::count(streams, nullptr) > 0;
     if (lacksStream || createDumpFiles(prependHostName(id) + "_", extensions, basePath, files))
         return RM_STATUS_ERROR_CREATE_DUMP;
     for (size_t i = 0; i < files.size(); ++i) {
         tryLock(fileno(files[i]), F_WRLCK);  // hides the file from CRM_GetDumpFileNames() until it is complete
-        *streams[i] = files[i];
+        *neededFiles[i].stream = files[i];
     }
     if (hasRecords) {
         const uint32_t firstWord = SID_BEGIN;
@@ -115,14 +117,15 @@ RM_STATUS DumpFileSet::flushImageToDisk()
     return RM_STATUS_OK;
 }
 
-// Closes the files. If a file is incomplete, removes all files, except a saved image and a text about a temperature
-// event. Always removes an empty image.
+// Closes the files, but not the stream of the caller. If a file is incomplete, removes all files, except a saved image
+// and a text about a temperature event. Always removes an image that is not saved (see flushImageToDisk).
 RM_STATUS DumpFileSet::closeAndRemoveIncompleteFiles(bool writesEndMarks)
 {
     if (writesEndMarks)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);
     const bool isImageUnsaved = image && !m_isImageSaved;
-    bool hasFailed = isImageUnsaved && ftell(image) > 0;
+    const bool isImageIncomplete = isImageUnsaved && ftell(image) > 0;  // an empty image is not a failure
+    bool hasFailed = isImageIncomplete;
     for (FILE* file : {text, records, chipLog, image})
         hasFailed |= file && ferror(file);
     // Even an incomplete text about a temperature event is useful.

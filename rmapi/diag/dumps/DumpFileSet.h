@@ -36,13 +36,14 @@ public:
     DumpFileSet(const DumpFileSet&) = delete;
     DumpFileSet& operator=(const DumpFileSet&) = delete;
 
-    RM_STATUS create(const std::string& id, bool textOnly);
+    RM_STATUS create(const std::string& id, bool textOnly = false);
     // Waits until the image file is on the disk, so that the caller can delete the dump on the adapter. Without this
     // call, closeAndRemoveIncompleteFiles() removes the image. Returns RM_STATUS_ERROR_WRITING_FILE if the image or the
     // text is not complete.
     RM_STATUS flushImageToDisk();
-    // Closes the files. If one of them is incomplete, removes them and returns RM_STATUS_ERROR_WRITING_FILE. Otherwise,
-    // returns the status of Dump_CloseDumpFiles(). Callers set writesEndMarks to false after a dump has failed.
+    // Closes the files, but not the stream of the caller. If one of them is incomplete, removes them and returns
+    // RM_STATUS_ERROR_WRITING_FILE. Otherwise, returns the status of Dump_CloseDumpFiles(). Callers set writesEndMarks
+    // to false after a dump has failed.
     RM_STATUS closeAndRemoveIncompleteFiles(bool writesEndMarks = true);
 
     FILE* text;

@@ -100,6 +100,20 @@ bool isValidDumpIdAndKind(const char* id, int kind)
     return id && kind >= DUMP_TEXT && kind <= DUMP_CORE;
 }
 
+// Returns how many files must be removed, so that a new file does not exceed the allowed number.
+size_t countFilesToRemove(int kind, size_t retentionCount, size_t readOnlyCount, size_t writableCount)
+{
+    const size_t fileCount = readOnlyCount + writableCount;
+    if (fileCount < retentionCount)
+        return 0;
+    const size_t surplusWithNewFile = fileCount + 1 - retentionCount;
+    size_t filesToRemove = std::min(surplusWithNewFile, writableCount);
+    // The dump that purges files with failure-analysis data (FAT) does not create a new one (see Dump_GenerateEfdDump).
+    if (kind == DUMP_FAT && filesToRemove > 0)
+        --filesToRemove;
+    return filesToRemove;
+}
+
 // Returns a number for the trace:
 //
 //                                  no file is     some files are     all files are
@@ -148,18 +162,13 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
     const Descriptor directory = openDumpDirectory();
     const std::string firmwareLogId = std::string(id) + FIRMWARE_LOG_MARK;
     auto [writable, readOnlyCount] = listMatchingDumpFiles(directory, kind, [&](const std::string& name) {
+        // A firmware log is not a dump, so it does not count, and is not removed.
         const bool isFirmwareLog = name.find(firmwareLogId) != name.npos;
         return containsDumpId(name, id) && !isFirmwareLog;
     });
-    const size_t fileCount = writable.size() + readOnlyCount;
-    // Normally, the caller then creates a new file of this kind. So one more file must be removed.
-    size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
-    // But files with failure-analysis data (FAT) are only purged before a dump that creates no such file (see
-    // Dump_GenerateEfdDump).
-    if (kind == DUMP_FAT && filesToRemove > 0)
-        --filesToRemove;
-    trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", fileCount, readOnlyCount,
-          writable.size());
+    const size_t filesToRemove = countFilesToRemove(kind, retentionCount, readOnlyCount, writable.size());
+    trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", readOnlyCount + writable.size(),
+          readOnlyCount, writable.size());
     trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu",
           getPurgeCaseForTrace(retentionCount, readOnlyCount, writable.size()), filesToRemove);
 
@@ -209,26 +218,35 @@ RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
     return RM_STATUS_OK;
 }
 
+// Returns the port whose name and serial number are the ids of the dumps. For the functions of a converged Direzov
+// adapter, this is the FCoE port. The other functions have board numbers of MAX_BOARDS or higher.
+static HBA_NAME getPortOfDumpIds(HBA_NAME port, int board, bool isDirezovCna)
+{
+    const bool isOtherFunction = isDirezovCna && board >= MAX_BOARDS;
+    HBA_NAME fcoePort;
+    return isOtherFunction && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK ? fcoePort : port;
+}
+
 // The id in the name of a file is the serial number of a newer adapter, or the WWPN of the port. For a FAT, EFD or core
 // dump of a converged adapter, it consists of the name of this host and the serial number of the controller.
 RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);
     const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
-    // The ids depend on the FCoE port of a converged Direzov adapter. Its other functions have board numbers of
-    // MAX_BOARDS or higher.
-    const bool isOtherFunction = isDirezovCna && board >= MAX_BOARDS;
-    if (HBA_NAME fcoePort; isOtherFunction && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
-        port = fcoePort;
+    port = getPortOfDumpIds(port, board, isDirezovCna);
     const bool isNewerAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
     const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && findConvergedAdapter(port);
+
     const DumpId id = isNewerAdapter ? readAdapterDumpId(port) : DumpId{formatPortDumpId(port)};
     const DumpId controller = hasController ? readControllerDumpId(port) : DumpId{};
-    if (!id.isKnown || !controller.isKnown)  // a serial number could not be read
+    const bool lacksSerialNumber = !id.isKnown || (hasController && !controller.isKnown);
+    if (lacksSerialNumber)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
+
     callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, id.text.c_str(),
                             {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
-    // For a newer adapter, `id` is the serial number. So the texts about temperature events are still there.
+    // The name of a text about a temperature event always contains the WWPN. For a newer adapter, `id` is the serial
+    // number, so these texts are left.
     if (isNewerAdapter)
         Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
     // Like Dump_PurgeCnaDumpFiles(), this only removes files that were created under the present name of this host.

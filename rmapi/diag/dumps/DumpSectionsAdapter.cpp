@@ -365,7 +365,10 @@ RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* ad
         // families requests the dump, because the adapter is out of service then.
         if (gDumpType != DUMP_BY_DRIVER || !(IsTamrel(board) || IsPellixEnterprise(board)))
             Dump_Lmsd(board, text);
-    } else if (kind != DUMP_CNA_FCOE) {  // a newer adapter (DUMP_DIREZOV_FC, DUMP_DIREZOV_CNA or DUMP_ZEVUDE)
+    }
+    // The dump of a newer adapter does not contain the names of the port.
+    const bool isNewerAdapter = kind != DUMP_OLDER_FC && kind != DUMP_CNA_FCOE;
+    if (isNewerAdapter) {
         Dump_FFSFirmwareVersion(port, adapter, text);
         Dump_FFSBootBiosVersion(board, text);
     }

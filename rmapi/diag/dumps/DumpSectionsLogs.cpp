@@ -41,12 +41,11 @@ std::string formatRegisters(const ZozoviPanicLog& panic)
                              panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
 }
 
-// The buffers that Dump_TamrelLogs_v2() needs. If there is not enough memory for one of them, the library's log
-// contains its number.
-enum Buffer { NO_BUFFER = 0, LOG_TABLE_BUFFER = 1, LOG_BUFFER = 2, PANIC_LOG_BUFFER = 3 };
+// The numbers of the buffers for the replies to the commands. They only appear in the library's log.
+enum BufferNumber { NO_BUFFER = 0, LOG_TABLE_BUFFER = 1, LOG_BUFFER = 2, PANIC_LOG_BUFFER = 3 };
 
-// Logs a failed command, and returns its status. bufferNumber says for which buffer there was not enough memory.
-RM_STATUS logIfFailed(RM_STATUS status, const char* command, Buffer bufferNumber)
+// Logs a failed command, and returns its status. If the reason is missing memory, logs the number of the buffer.
+RM_STATUS logIfFailed(RM_STATUS status, const char* command, BufferNumber bufferNumber)
 {
     if (status == RM_STATUS_ERROR_MEMORY)
         rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", bufferNumber);
@@ -57,7 +56,8 @@ RM_STATUS logIfFailed(RM_STATUS status, const char* command, Buffer bufferNumber
 
 }  // namespace
 
-// Writes the logs of the FCoE chip, which only Tamrel adapters have.
+// Writes the logs of the FCoE chip, which only Tamrel adapters have. If there is not enough memory for the reply to a
+// command, the library's log contains the number of the buffer, for example LOG_BUFFER.
 RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
 {
     ZozoviConfig config{};
@@ -84,9 +84,9 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
     writeText(file, formatTitle("Panic Log Registers"));
     ZozoviPanicLog panic{};
     const RM_STATUS status = logIfFailed(readChipPanicLog(board, config, panic, log), "GetPanicLog", PANIC_LOG_BUFFER);
+    // Only missing memory is a failure. If the chip does not return its panic log, the section stays empty.
     if (status == RM_STATUS_ERROR_MEMORY)
         return status;
-    // If the chip does not return its panic log, the section stays empty. This is not a failure.
     if (status == RM_STATUS_OK)
         writeText(file, formatRegisters(panic) + formatTitle("Panic Log Entries") + formatChipLogEntries(log));
     return writeText(file, "\n\n");

@@ -178,18 +178,19 @@ RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
     return Dump_WriteStringToTxtFile(text, formatDumpTable(table).c_str(), "HBA Memory Dump", "Dump Table");
 }
 
-// If an area cannot be read, continues with the next area. But if the address of an area cannot be read, returns this
-// failure at once.
+// If an area cannot be read, continues with the next area, and returns the status of the last area. But if the address
+// of an area cannot be read, returns this failure at once.
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
 {
     constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // the area at this address is never saved; the reason is unknown
-    RM_STATUS status = RM_STATUS_OK;
+    RM_STATUS statusOfLastArea = RM_STATUS_OK;
+    const uint32_t* nextEntry = table;
     for (;;) {
-        const TableEntry entry{.typeAndSize = *table};
+        const uint32_t* const entryWords = nextEntry;
+        const TableEntry entry{.typeAndSize = entryWords[0]};
         if (entry.isLast())
-            return status;
-        const uint32_t* const entryWords = table;
-        table += entry.countWords();  // the next entry
+            return statusOfLastArea;
+        nextEntry += entry.countWords();
         if (!entry.hasArea())
             continue;
         uint32_t address = entryWords[1];
@@ -205,10 +206,10 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
         if (!area)
             return RM_STATUS_ERROR_MEMORY;
         const auto write = entry.isArray() ? Dump_WritePortStructToDmpFile : Dump_WritePortBlockToDmpFile;
-        status = readMemoryArea(board, address, area.get(), size);
-        if (status == RM_STATUS_OK) {
+        statusOfLastArea = readMemoryArea(board, address, area.get(), size);
+        if (statusOfLastArea == RM_STATUS_OK) {
             const auto bothEntryWords = loadLe<uint64_t>(entryWords);  // the record begins with them
-            status = write(records, area.get(), size, bothEntryWords, NO_SWAP);
+            statusOfLastArea = write(records, area.get(), size, bothEntryWords, NO_SWAP);
         }
     }
 }

@@ -72,11 +72,12 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
         return RM_STATUS_OK;
     }
     trace(TRACE_DUMP, "Dump_DriverDumpEpt: A FFS dump image is available");
-    constexpr bool NOT_TEXT_ONLY = false, WITHOUT_END_MARKS = false, IN_SERVICE = true;
+
     DumpFileSet files(family);
-    if (const RM_STATUS failed = files.create(id.text, NOT_TEXT_ONLY))
+    if (const RM_STATUS failed = files.create(id.text))
         return logStepIfFailed(failed, LOGGED_FUNCTION_NAME, "Dump_CreateDumpFiles");
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, LOGGED_FUNCTION_NAME)) {
+        constexpr bool WITHOUT_END_MARKS = false;
         files.closeAndRemoveIncompleteFiles(WITHOUT_END_MARKS);  // the destructor of `files` would write end marks
         return failed;
     }
@@ -84,12 +85,13 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
         logStepIfFailed(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
     lock.reset();  // writeAdapterAndDriverSections() acquires the semaphore of the port itself
 
+    constexpr bool IN_SERVICE = true;
     if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, IN_SERVICE))
         return failed;
     if (const RM_STATUS failed = finishDump(files))
         return failed;
-    // If the adapter still stores the saved dump, this must not count as a success. Otherwise, Dump_DriverDumpEpt()
-    // would save the same dump again.
+    // If the adapter still stores the saved dump, this must not count as a success. Otherwise, the caller,
+    // Dump_DriverDumpEpt(), would save the same dump again.
     return deleteStatus ? RM_STATUS_ERROR_PARTIAL_DATA : RM_STATUS_OK;
 }
 
@@ -167,25 +169,26 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     const uint32_t family = getFamilyForDumpFiles(board);
     const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
-    constexpr bool NOT_TEXT_ONLY = false;
-    // From exitDelay.emplace() to the end of this function, an exit of the process waits. `exitDelay` is declared
+    // An exit of the process waits from uncutWork.emplace() until this object is destroyed. The object is declared
     // before `files`, so that an exit also waits until the files are closed.
-    std::optional<UncutWork> exitDelay;
+    std::optional<UncutWork> uncutWork;
     DumpFileSet files(family);
-    if (const RM_STATUS failed = files.create(id, NOT_TEXT_ONLY))
+    if (const RM_STATUS failed = files.create(id))
         return failed;
 
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
         return traceAndReturnBusy();
-    if (!exitDelay.emplace())  // the process or the library is ending
+    if (!uncutWork.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
     saveAdapterMemory(board, files, isPellix);
     lock.reset();  // the next two functions acquire the semaphores that they need
-    if (const RM_STATUS failed = isTamrelBoard(family) ? saveChipLogs(port, files.chipLog) : RM_STATUS_OK)
-        return failed;
-    // A Pellix adapter is now ready for the restart by its driver. All other adapters are in service until their
-    // settings have been read.
+    if (isTamrelBoard(family)) {
+        if (const RM_STATUS failed = saveChipLogs(port, files.chipLog))
+            return failed;
+    }
+    // saveAdapterMemory() has prepared a Pellix adapter for the restart by its driver. All other adapters are in
+    // service until their settings have been read.
     const bool isInService = !isPellix;
     if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, isInService))
         return failed;
@@ -247,8 +250,8 @@ static std::string formatTemperatureWarning(uint32_t kind, uint32_t celsius)
 // "Ept" stands for "entry point".
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
 {
-    constexpr uint32_t ANY_FAMILY = 0;  // the family only determines which other files a dump has besides its text
-    constexpr bool TEXT_ONLY = true, WITH_ADDITIONAL = true;
+    constexpr uint32_t ANY_FAMILY = 0;  // all families have the same text file
+    constexpr bool TEXT_ONLY = true, WITH_ADDITIONAL_ATTRIBUTES = true;
     gDumpType = DUMP_FOR_TEMPERATURE;
     trace(TRACE_DUMP, "EPT: Dump_TemperatureDumpEpt: boardNum=%x, tempType=%x, temp=%x", board, kind, celsius);
     DumpedPort port{.board = board};
@@ -260,7 +263,7 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
     DumpFileSet files(ANY_FAMILY);
     if (const RM_STATUS failed = files.create(id, TEXT_ONLY))
         return failed;
-    if (const RM_STATUS failed = port.readAttributes(LocalAdapterHandle(port.name), WITH_ADDITIONAL)) {
+    if (const RM_STATUS failed = port.readAttributes(LocalAdapterHandle(port.name), WITH_ADDITIONAL_ATTRIBUTES)) {
         Dump_WriteStringToTxtFileNoLegend(files.text, "Fatal Temperature Event; cannot obtain adapter information.\n");
         return failed;  // the destructor of `files` closes the text file
     }

@@ -121,14 +121,14 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     return logStepIfFailed(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
 }
 
-// Saves the memory of an older adapter, which is then out of service. Creates `exitDelay`, so that an exit of the
+// Saves the memory of an older adapter, which is then out of service. Creates `uncutWork`, so that an exit of the
 // process waits until the caller has finished the dump.
-RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& exitDelay)
+RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncutWork)
 {
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
         return RM_STATUS_ERROR_HBA_BUSY;
-    if (!exitDelay.emplace())  // the process or the library is ending
+    if (!uncutWork.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
     // The driver's data are saved while the adapter is offline, and the adapter's memory in the mode
     // KDL_ENV_WARM_START. If the adapter does not reach a mode, the dump continues.
@@ -145,7 +145,7 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
 }
 
 // Acquires the semaphores of all ports of an adapter. If a port is busy, waits for it, unless the process is ending.
-bool lockAllPorts(std::optional<AllPortsLock>& lock, const HBA_NAME& port, const UncutWork& exitDelay)
+bool lockAllPorts(std::optional<AllPortsLock>& lock, const HBA_NAME& port, const UncutWork& uncutWork)
 {
     if (lock.emplace(port))
         return true;
@@ -153,15 +153,15 @@ bool lockAllPorts(std::optional<AllPortsLock>& lock, const HBA_NAME& port, const
     if (isProcessEnding)
         return false;
     // A signal may end the process during this wait.
-    return exitDelay.waitWithSignalsUnblocked([&] { return lockWithRetries(lock, port); });
+    return uncutWork.waitWithSignalsUnblocked([&] { return lockWithRetries(lock, port); });
 }
 
 // Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
 // ports.
-RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& exitDelay)
+RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& uncutWork)
 {
     std::optional<AllPortsLock> lock;
-    if (!lockAllPorts(lock, port.name, exitDelay))
+    if (!lockAllPorts(lock, port.name, uncutWork))
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
     if (!enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog))
@@ -183,10 +183,10 @@ bool hasEventLog(uint32_t family)
     return family == KZ8000 || family == KZ8050 || family == KZ8080;
 }
 
-// Writes all sections of the dump that the kind of adapter has. Creates the object `exitDelay` before the adapter is
-// taken out of service (see saveAdapterMemory).
+// Writes all sections of the dump that the kind of adapter has. Before an adapter is taken out of service, creates
+// `uncutWork` (see saveAdapterMemory).
 RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
-                    std::optional<UncutWork>& exitDelay)
+                    std::optional<UncutWork>& uncutWork)
 {
     port.writeAdapterSections(files);
     if (hasFcDriver(port.kind))
@@ -202,38 +202,41 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
     if (port.kind != DUMP_OLDER_FC)
         return saveFirmwareDump(port, files, force);
     // Only older adapters are left. Their firmware cannot create a dump, so the library reads their memory.
-    if (const RM_STATUS failed = saveAdapterMemory(port.board, files, exitDelay))
+    if (const RM_STATUS failed = saveAdapterMemory(port.board, files, uncutWork))
         return failed;
-    // saveAdapterMemory() has created the object `exitDelay`.
-    return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *exitDelay) : RM_STATUS_OK;
+    // saveAdapterMemory() has created `uncutWork`.
+    return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *uncutWork) : RM_STATUS_OK;
 }
 
 }  // namespace
 
-// Creates one dump for a user. "Ept" stands for "entry point".
+// Creates one dump for a user. If `text` is not null, only writes the text of the dump, to this stream. "Ept" stands
+// for "entry point".
 RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t force)
 {
     gDumpType = DUMP_BY_USER;
     DumpedPort port{name, RizGetBoardNumber(&name), readPortKind(name)};
     if (const RM_STATUS failed = checkDumpSupportAndReadAttributes(port))
         return failed;
+    constexpr uint32_t NO_FAMILY = 0;
     const bool isFunction = isConvergedFunction(port.kind);
     const bool usesPortId = isFunction || port.kind == DUMP_OLDER_FC;  // other dumps are about all ports of an adapter
-    const uint32_t family = isFunction ? 0 : AdapterFamily(port.board);  // determines which files the dump has
+    const uint32_t family = isFunction ? NO_FAMILY : AdapterFamily(port.board);  // determines the files of the dump
     const DumpId id = usesPortId ? DumpId{formatPortDumpId(port.name)} : readAdapterDumpId(port.name);
     if (!usesPortId)
         trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
+    // Remove the oldest dumps, so that the new dump does not exceed the allowed number.
     if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family))
         return failed;
 
-    // `exitDelay` makes an exit of the process wait for the dump. It is declared before `files`, so that the exit also
-    // waits until the files are closed.
-    std::optional<UncutWork> exitDelay;
+    // After writeDump() has created this object, an exit of the process waits until the object is destroyed. The object
+    // is declared before `files`, so that an exit also waits until the files are closed.
+    std::optional<UncutWork> uncutWork;
     DumpFileSet files(family, text);
     const bool hasOnlyText = isFunction;  // functions of converged adapters have no memory or firmware dump to save
     if (const RM_STATUS failed = files.create(id.text, hasOnlyText))
         return failed;
-    if (const RM_STATUS failed = writeDump(port, files, family, force, exitDelay))
+    if (const RM_STATUS failed = writeDump(port, files, family, force, uncutWork))
         return failed;
     trace(TRACE_DUMP, "Dump Complete.");
     return files.closeAndRemoveIncompleteFiles();

@@ -107,21 +107,26 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillIfDriverReportsDiagnostic
 
 TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
 {
-    // The adapter never reports that the test has finished. Only the reset below can end the test.
-    m_port.changeSetting("dport-questions", "1000000");
+    // The adapter finishes a test after this number of requests for its results.
+    const char* const REQUESTS_UNTIL_END = "dport-questions";
+
+    // One process runs a test that does not finish. The test fails at the end, because the reset below removes its
+    // results.
+    m_port.changeSetting(REQUESTS_UNTIL_END, "1000000");
     ChildProcess testingProcess([&] {
         RM_InitLib();
-        EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_INTERNAL_CALL) << "the reset has removed the results";
+        EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_INTERNAL_CALL);
     });
     ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
 
-    // Another process can read attributes, but cannot start a second test. The first test must continue during both
-    // attempts.
+    // Another process can read attributes, but cannot start a second test. The first test continues.
     ChildProcess otherProcess([&] {
         RM_InitLib();
         EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
         EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(isInDPortTest());
+
+        // Then this process resets the port, which ends the test.
         sim::resetCallCounts();
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, m_name), RM_STATUS_OK);
     });
@@ -131,9 +136,8 @@ TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_ResetAdapter"), 1u)
         << "the first process must not reset the port again";
 
-    // After the reset, a third process can run a test. The adapter finishes this test after two requests for its
-    // results.
-    m_port.changeSetting("dport-questions", "2");
+    // After the reset, a third process can run a test.
+    m_port.changeSetting(REQUESTS_UNTIL_END, "2");
     ChildProcess nextProcess([&] {
         RM_InitLib();
         EXPECT_EQ(runDPortTest(), RM_STATUS_OK);

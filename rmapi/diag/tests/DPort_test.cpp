@@ -133,24 +133,14 @@ TEST_F(DPort, FailsIfAdapterOrSwitchRefusesIt)
     };
     constexpr Refusal COMMAND_NOT_SUPPORTED = {2, 30}, TEST_IS_RUNNING = {DPORT_TEST_IS_RUNNING, 0},
                       SWITCH_NOT_SUPPORTED = {1, 28}, NO_SWITCH = {1, 167}, HARDWARE_NOT_SUPPORTED = {3, 0};
-    // Creates a fault: the adapter refuses the command, after it has accepted the given number of such commands.
-    const auto createRefusal = [](int command, Refusal refusal, uint32_t acceptedBefore = 0) {
-        return sim::Fault{.command = command,
-                          .skip = acceptedBefore,
-                          .result = KDL_MAILBOX_FAILED,
-                          .status = CONFIG_COMMAND_FAILED,
-                          .responseStatus = refusal.responseStatus,
-                          .additionalStatus = refusal.additionalStatus};
+    // Returns a fault by which the adapter refuses the given commands.
+    const auto refuse = [](sim::Fault commands, Refusal refusal) {
+        commands.result = KDL_MAILBOX_FAILED;
+        commands.status = CONFIG_COMMAND_FAILED;
+        commands.responseStatus = refusal.responseStatus;
+        commands.additionalStatus = refusal.additionalStatus;
+        return commands;
     };
-    constexpr uint32_t ONE_COMMAND = 1;
-    sim::Fault noDiagnosticState = createRefusal(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
-    // An adapter without the diagnostic state refuses two commands: the one that enters this state, and the one that
-    // leaves it. Each of the other faults affects only one command.
-    noDiagnosticState.times = sim::ALL_CALLS;
-    const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
-                                           .result = MAILBOX_STATUS_TIMEOUT,
-                                           .status = MAILBOX_STATUS_TIMEOUT,
-                                           .callTakesEffect = true};
 
     // In the first three rows, the test fails before the adapter starts it, so no reset is necessary. In the other
     // rows, the status shows why the results cannot be read.
@@ -161,28 +151,31 @@ TEST_F(DPort, FailsIfAdapterOrSwitchRefusesIt)
         uint32_t expectedResets;
     } rows[] = {
         {.reason = "the adapter has no diagnostic state for links",
-         .fault = noDiagnosticState,
+         .fault = refuse({.command = FCOE_SET_LINK_DIAG_STATE, .times = sim::ALL_CALLS}, COMMAND_NOT_SUPPORTED),
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
          .expectedResets = 0},
         {.reason = "the command for the diagnostic state times out, but takes effect",
-         .fault = timeoutAfterEffect,
+         .fault = {.command = FCOE_SET_LINK_DIAG_STATE,
+                   .result = MAILBOX_STATUS_TIMEOUT,
+                   .status = MAILBOX_STATUS_TIMEOUT,
+                   .callTakesEffect = true},
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
          .expectedResets = 0},
         // The adapter accepts the first command, which only reads the mode. The second command would start the test.
         {.reason = "the adapter already runs a D_Port test",
-         .fault = createRefusal(FCOE_SET_DPORT_MODE, TEST_IS_RUNNING, ONE_COMMAND),
+         .fault = refuse({.command = FCOE_SET_DPORT_MODE, .skip = 1}, TEST_IS_RUNNING),
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
          .expectedResets = 0},
         {.reason = "the switch does not support the test",
-         .fault = createRefusal(FCOE_GET_DPORT_RESULTS, SWITCH_NOT_SUPPORTED),
+         .fault = refuse({.command = FCOE_GET_DPORT_RESULTS}, SWITCH_NOT_SUPPORTED),
          .expectedStatus = RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED,
          .expectedResets = 1},
         {.reason = "the port is not connected to a switch",
-         .fault = createRefusal(FCOE_GET_DPORT_RESULTS, NO_SWITCH),
+         .fault = refuse({.command = FCOE_GET_DPORT_RESULTS}, NO_SWITCH),
          .expectedStatus = RM_STATUS_ERROR_NO_SWITCH_CONNECTION,
          .expectedResets = 1},
         {.reason = "the adapter does not support the test",
-         .fault = createRefusal(FCOE_GET_DPORT_RESULTS, HARDWARE_NOT_SUPPORTED),
+         .fault = refuse({.command = FCOE_GET_DPORT_RESULTS}, HARDWARE_NOT_SUPPORTED),
          .expectedStatus = RM_STATUS_ERROR_HW_NOT_SUPPORTED,
          .expectedResets = 1},
     };
@@ -258,13 +251,13 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
 
 TEST_F(DPort, FinishesWhenPortIsReset)
 {
-    // A reset of the port ends the D_Port test, and removes its results. Then a running test counts as failed, but a
-    // canceled test does not.
+    // A reset of the port ends the D_Port test, and removes its results. The library notices this when a caller reads
+    // the results. Then a running test has failed, but a canceled test has not.
     neverFinishDPortTests();
     const struct {
         const char* situation;
-        bool isCanceled;
-        RM_STATUS expectedStatus;
+        bool isCanceled;           // before the reset
+        RM_STATUS expectedStatus;  // of the call that reads the results
         uint32_t expectedState;
         uint32_t expectedDiagStatus;
     } rows[] = {
@@ -273,7 +266,7 @@ TEST_F(DPort, FinishesWhenPortIsReset)
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
          .expectedState = RM_DIAG_STATE_RUNNING,
          .expectedDiagStatus = RM_DIAG_STATUS_ERROR},
-        {.situation = "the test was canceled before the reset",
+        {.situation = "the test is canceled",
          .isCanceled = true,
          .expectedStatus = RM_STATUS_OK,
          .expectedState = RM_DIAG_STATE_CANCELED,
@@ -288,13 +281,13 @@ TEST_F(DPort, FinishesWhenPortIsReset)
         }
 
         ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, m_name), RM_STATUS_OK);
-
-        // The adapter no longer runs the test. So the next call must neither send a command that stops the test, nor
-        // reset the port again.
         sim::resetCallCounts();
+
         EXPECT_EQ(_IntDPortGetResults(m_name, handle, &m_results), row.expectedStatus);
         EXPECT_EQ(m_results.results.DiagState, row.expectedState);
         EXPECT_EQ(m_results.results.DiagStatus, row.expectedDiagStatus);
+        // The adapter no longer runs the test. So the library must neither stop it by a command, nor reset the port
+        // again.
         EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE), 0u);
         EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_DPORT_MODE), 0u);
         EXPECT_EQ(countResets(), 0u);

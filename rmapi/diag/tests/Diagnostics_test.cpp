@@ -192,16 +192,16 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
 
 TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
 {
-    // The record begins with the conventional PCI registers. The generation of the adapter decides which PCI Express
-    // registers follow. For generation 0, no registers follow.
+    // `expressKind` says which PCI Express registers the record contains. 0 means that the adapter has none. The
+    // library must fill the whole record nevertheless.
     constexpr uint8_t UNWRITTEN = 0x5A;
     const struct {
         uint16_t deviceId;
-        int32_t expectedGeneration;
+        int32_t expectedKind;
     } rows[] = {
-        {.deviceId = DRAXIL, .expectedGeneration = 0},     {.deviceId = PELLIX, .expectedGeneration = 5},
-        {.deviceId = DIREZOV_G5, .expectedGeneration = 6}, {.deviceId = ZEVUDE, .expectedGeneration = 8},
-        {.deviceId = SILVAR, .expectedGeneration = 0},
+        {.deviceId = DRAXIL, .expectedKind = 0},     {.deviceId = PELLIX, .expectedKind = 5},
+        {.deviceId = DIREZOV_G5, .expectedKind = 6}, {.deviceId = ZEVUDE, .expectedKind = 8},
+        {.deviceId = SILVAR, .expectedKind = 0},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << row.deviceId);
@@ -210,32 +210,35 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
         memset(&registers, UNWRITTEN, sizeof registers);
         ASSERT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(port), &registers), RM_STATUS_OK);
         EXPECT_EQ(registers.words[0], uint32_t(row.deviceId) << 16 | port->vendorId);
-        EXPECT_EQ(registers.expressKind, row.expectedGeneration);
+        EXPECT_EQ(registers.expressKind, row.expectedKind);
         constexpr uint32_t UNWRITTEN_WORD = UNWRITTEN * 0x01010101u;
         EXPECT_NE(registers.words[std::size(registers.words) - 1], UNWRITTEN_WORD)
             << "the last word must be written, too";
     }
 
     // The library first reads the whole configuration space, which fails. Then it reads only the conventional
-    // registers, which succeeds. The record still has the newer version, which contains the generation of the adapter.
-    constexpr int32_t GENERATION_OF_SLI4_PORT = 6;
+    // registers, which succeeds. The record still has the newer version, which contains expressKind.
+    constexpr int32_t KIND_OF_SLI4_PORT = 6;
     RM_PCI_REGISTERS_V2 registers;
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
-    EXPECT_EQ(registers.expressKind, GENERATION_OF_SLI4_PORT);
+    EXPECT_EQ(registers.expressKind, KIND_OF_SLI4_PORT);
 
     // Both reads fail. So the library reads the older version of the record (RM_PCI_REGISTERS), which does not contain
-    // the generation. Then expressKind is 0.
+    // expressKind. Then expressKind is 0.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 2, .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 0);
 
-    // These offsets and sizes are not allowed: the conventional space has 256 bytes, and its header 64 bytes.
-    constexpr uint32_t SPACE = 256, HEADER = 64, WORD = 4;
-    EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), 0, &registers, SPACE + WORD), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 0, &registers, HEADER - WORD), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), WORD, &registers, HEADER), RM_STATUS_ERROR_NOT_SUPPORTED)
-        << "the registers can be read only from offset 0";
+    // For an SLI-4 adapter, the older function reads at most 256 bytes.
+    constexpr uint32_t START = 0, WORD = 4, MAX_SIZE = 256;
+    EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), START, &registers, MAX_SIZE + WORD),
+              RM_STATUS_ERROR_INVALID_ARG);
+    // The newer function reads at least 64 bytes, and only from the start.
+    constexpr uint32_t MIN_SIZE = 64;
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), START, &registers, MIN_SIZE - WORD),
+              RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), WORD, &registers, MIN_SIZE), RM_STATUS_ERROR_NOT_SUPPORTED);
 
     // The registers of an overheated adapter cannot be read.
     sim::setTemperature(sli4Port, CRITICAL_TEMPERATURE, true);

@@ -76,17 +76,41 @@ using MailboxCommands = DiagTest;
 
 TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
 {
-    // The functions __wrap_... above store the commands of each row in sentCommands. The expected retries and pauses
-    // are those in the table of repeated commands in Mailbox.cpp.
+    // The functions __wrap_... above store the commands of each row in sentCommands.
     constexpr HBA_NAME WWPN = {{0x10, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
     constexpr KekEntry KEY = {.parameters = {1, 2, 3, 4, 5, 6, 7, 8}, .key = {0xAA, 0xBB}, .idLength = 3, .id = "ABC"};
     const int sli3Board = port(PELLIX)->board, sli4Board = port(DIREZOV_G6)->board;
-    constexpr uint32_t SLI3_WORDS = 32, SLI4_WORDS = 64;  // the sizes of a mailbox
-    // The commands for keys are an exception: the reply is much longer than a mailbox (see SECURITY_KEY_WORDS).
-    constexpr uint32_t KEY_REQUEST_WORDS = 31, KEY_REPLY_WORDS = 124;
     uint32_t word = 0;  // receives a number, or contains a buffer size
     uint8_t state = 0, buffer[KEY_ID_SIZE];
     rm_diag_results results{};
+
+    // While the adapter is busy, the library sends a command again after a pause.
+    struct Repetition {
+        uint32_t retries, pauseMs;
+    };
+    // These functions create an expected command. The sizes of its request and its reply depend on the adapter.
+    const auto sli3Command = [](Repetition repetition, const std::string& mailbox) {
+        return SentCommand{.retries = repetition.retries,
+                           .pauseMs = repetition.pauseMs,
+                           .sentWords = 32,
+                           .returnedWords = 32,
+                           .mailbox = mailbox};
+    };
+    const auto sli4Command = [](Repetition repetition, const std::string& mailbox) {
+        return SentCommand{.retries = repetition.retries,
+                           .pauseMs = repetition.pauseMs,
+                           .sentWords = 64,
+                           .returnedWords = 64,
+                           .mailbox = mailbox};
+    };
+    // The commands for keys have a reply that is much longer than a mailbox.
+    const auto keyCommand = [](Repetition repetition, const std::string& mailbox) {
+        return SentCommand{.retries = repetition.retries,
+                           .pauseMs = repetition.pauseMs,
+                           .sentWords = 31,
+                           .returnedWords = 124,
+                           .mailbox = mailbox};
+    };
 
     // The second byte of a mailbox is the number of the command. The first byte is 01 if the adapter must own the
     // mailbox. Numbers in the other words begin with their lowest byte.
@@ -101,9 +125,12 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
     const std::string ALL_BITS = " ffffffff ffffffff ffffffff";
     const std::string FOUR_ZEROS = " 00000000 00000000 00000000 00000000";
 
-    // The parts of the command that sends KEY. The parameters and the id are in reverse order.
-    const std::string KEY_FORMAT = " 20020100 2802", KEY_ID_LENGTH = "0300", KEY_PARAMETERS = " 08070605 04030201",
-                      KEY_BYTES = " aabb0000 00000000" + FOUR_ZEROS + FOUR_ZEROS, KEY_ID_TEXT = " 00434241";
+    // Returns the words of a command that contain KEY. The parameters and the id are in reverse order.
+    const auto formatKey = [&] {
+        const std::string format = " 20020100 2802", idLength = "0300", parameters = " 08070605 04030201";
+        const std::string keyBytes = " aabb0000 00000000" + FOUR_ZEROS + FOUR_ZEROS, id = " 00434241";
+        return format + idLength + parameters + keyBytes + id;
+    };
 
     const struct {
         const char* name;
@@ -114,18 +141,11 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
         // need the number of words in word 4.
         {.name = "read the temperature",
          .sendCommands = [&] { GetBoardTemp(sli3Board, &word); },
-         .expected = {{.retries = 3,
-                       .pauseMs = 300,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = READ_MEMORY + " 14000000 40100000 00000000 05000000"}}},
+         .expected = {sli3Command({.retries = 3, .pauseMs = 300},
+                                  READ_MEMORY + " 14000000 40100000 00000000 05000000")}},
         {.name = "read the temperature, SLI-4",
          .sendCommands = [&] { GetBoardTemp(sli4Board, &word); },
-         .expected = {{.retries = 3,
-                       .pauseMs = 300,
-                       .sentWords = SLI4_WORDS,
-                       .returnedWords = SLI4_WORDS,
-                       .mailbox = READ_MEMORY + " 04000000 40100000"}}},
+         .expected = {sli4Command({.retries = 3, .pauseMs = 300}, READ_MEMORY + " 04000000 40100000")}},
 
         // Each command reads 116 bytes (hexadecimal 74) from the offset in word 2. The library notices only after the
         // second command that the buffer is full.
@@ -135,81 +155,36 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
                  word = 116;
                  GetFRUVPD(sli3Board, buffer, &word);
              },
-         .expected = {{.retries = 1,
-                       .pauseMs = 100,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = READ_PRODUCT_DATA + " 74000000"},
-                      {.retries = 1,
-                       .pauseMs = 100,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = READ_PRODUCT_DATA + " 74000000 74000000"}}},
+         .expected = {sli3Command({.retries = 1, .pauseMs = 100}, READ_PRODUCT_DATA + " 74000000"),
+                      sli3Command({.retries = 1, .pauseMs = 100}, READ_PRODUCT_DATA + " 74000000 74000000")}},
 
         // The names are read first, because the same mailbox is then written back with the new names.
         {.name = "change the names in flash",
          .sendCommands = [&] { ChangeAdapterWWN(sli3Board, WWPN, WWNN, RIZ_WRITE_WWN_NON_VOLATILE); },
-         .expected = {{.retries = 10,
-                       .pauseMs = 500,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = READ_NAMES + ALL_BITS},
-                      {.retries = 10,
-                       .pauseMs = 6000,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = WRITE_NAMES + ALL_BITS + " 00000000" + SLI3_NAMES}}},
+         .expected = {sli3Command({.retries = 10, .pauseMs = 500}, READ_NAMES + ALL_BITS),
+                      sli3Command({.retries = 10, .pauseMs = 6000},
+                                  WRITE_NAMES + ALL_BITS + " 00000000" + SLI3_NAMES)}},
         {.name = "change the names in flash, SLI-4",
          .sendCommands = [&] { ChangeAdapterWWN(sli4Board, WWPN, WWNN, RIZ_WRITE_WWN_NON_VOLATILE); },
-         .expected = {{.retries = 10,
-                       .pauseMs = 100,
-                       .sentWords = SLI4_WORDS,
-                       .returnedWords = SLI4_WORDS,
-                       .mailbox = READ_NAMES},
-                      {.retries = 10,
-                       .pauseMs = 100,
-                       .sentWords = SLI4_WORDS,
-                       .returnedWords = SLI4_WORDS,
-                       .mailbox = WRITE_NAMES + FOUR_ZEROS + SLI4_NAMES}}},
+         .expected = {sli4Command({.retries = 10, .pauseMs = 100}, READ_NAMES),
+                      sli4Command({.retries = 10, .pauseMs = 100}, WRITE_NAMES + FOUR_ZEROS + SLI4_NAMES)}},
         // SLI-3 adapters need a restart between the two commands if the names are volatile.
         {.name = "change the volatile names",
          .sendCommands = [&] { ChangeAdapterWWN(sli3Board, WWPN, WWNN, RIZ_WRITE_WWN_VOLATILE); },
-         .expected = {{.retries = 10,
-                       .pauseMs = 500,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = READ_NAMES + ALL_BITS},
-                      {.retries = 10,
-                       .pauseMs = 6000,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = RESTART + " 01000000"},  // without a self test
-                      {.retries = 10,
-                       .pauseMs = 6000,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = WRITE_VOLATILE_NAMES + ALL_BITS + " 00000000" + SLI3_NAMES}}},
+         .expected = {sli3Command({.retries = 10, .pauseMs = 500}, READ_NAMES + ALL_BITS),
+                      sli3Command({.retries = 10, .pauseMs = 6000}, RESTART + " 01000000"),  // without a self test
+                      sli3Command({.retries = 10, .pauseMs = 6000},
+                                  WRITE_VOLATILE_NAMES + ALL_BITS + " 00000000" + SLI3_NAMES)}},
         {.name = "change the volatile names, SLI-4",
          .sendCommands = [&] { ChangeAdapterWWN(sli4Board, WWPN, WWNN, RIZ_WRITE_WWN_VOLATILE); },
-         .expected = {{.retries = 10,
-                       .pauseMs = 100,
-                       .sentWords = SLI4_WORDS,
-                       .returnedWords = SLI4_WORDS,
-                       .mailbox = READ_NAMES},
-                      {.retries = 10,
-                       .pauseMs = 100,
-                       .sentWords = SLI4_WORDS,
-                       .returnedWords = SLI4_WORDS,
-                       .mailbox = WRITE_VOLATILE_NAMES_SLI4 + FOUR_ZEROS + SLI4_NAMES}}},
+         .expected = {sli4Command({.retries = 10, .pauseMs = 100}, READ_NAMES),
+                      sli4Command({.retries = 10, .pauseMs = 100},
+                                  WRITE_VOLATILE_NAMES_SLI4 + FOUR_ZEROS + SLI4_NAMES)}},
 
         // The adapter tests itself when it restarts.
         {.name = "run a self test",
          .sendCommands = [&] { Diag_RunPostTest(sli3Board, &results); },
-         .expected = {{.retries = 10,
-                       .pauseMs = 100,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = RESTART}}},
+         .expected = {sli3Command({.retries = 10, .pauseMs = 100}, RESTART)}},
 
         // Words 2 and 5 contain the sizes of the two buffers, 1024 bytes each. The addresses of the buffers are
         // replaced by 0, because they differ in each run.
@@ -218,62 +193,38 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
              [&] {
                  Diag_RunPCILoopbackTest(sli3Board, ONE_CYCLE, CONTINUE_ON_ERROR, &results, FINITE, DEFAULT_PATTERN);
              },
-         .expected = {{.retries = 3,
-                       .pauseMs = 300,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = PCI_LOOPBACK + " 00000000 00040000 00000000 00000000 00040000"}}},
+         .expected = {sli3Command({.retries = 3, .pauseMs = 300},
+                                  PCI_LOOPBACK + " 00000000 00040000 00000000 00000000 00040000")}},
         {.name = "run a PCI loopback, SLI-4",
          .sendCommands =
              [&] {
                  Diag_RunPCILoopbackTest(sli4Board, ONE_CYCLE, CONTINUE_ON_ERROR, &results, FINITE, DEFAULT_PATTERN);
              },
-         .expected = {{.retries = 3,
-                       .pauseMs = 300,
-                       .sentWords = SLI4_WORDS,
-                       .returnedWords = SLI4_WORDS,
-                       .mailbox = PCI_LOOPBACK + " 00000000 00040000 00000000 00000000 00040000"}}},
+         .expected = {sli4Command({.retries = 3, .pauseMs = 300},
+                                  PCI_LOOPBACK + " 00000000 00040000 00000000 00000000 00040000")}},
 
         // Word 1 says whether the beacon is changed, and word 2 whether it is on.
         {.name = "read the beacon",
          .sendCommands = [&] { Diag_GetBeaconState(sli3Board, &state); },
-         .expected =
-             {{.retries = 1, .pauseMs = 100, .sentWords = SLI3_WORDS, .returnedWords = SLI3_WORDS, .mailbox = BEACON}}},
+         .expected = {sli3Command({.retries = 1, .pauseMs = 100}, BEACON)}},
         {.name = "switch the beacon on",
          .sendCommands = [&] { Diag_SetBeaconState(sli3Board, RM_BEACON_ON, 0); },
-         .expected = {{.retries = 1,
-                       .pauseMs = 100,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = BEACON + " 01000000 01000000"}}},
+         .expected = {sli3Command({.retries = 1, .pauseMs = 100}, BEACON + " 01000000 01000000")}},
 
         // The last byte of word 1 selects the security function.
         {.name = "set the key for signed firmware",
          .sendCommands = [&] { SetDownloadKek(uint32_t(sli3Board), &KEY); },
-         .expected = {{.retries = 10,
-                       .pauseMs = 6000,
-                       .sentWords = KEY_REQUEST_WORDS,
-                       .returnedWords = KEY_REPLY_WORDS,
-                       .mailbox = SECURITY + " 0000000d" + KEY_FORMAT + KEY_ID_LENGTH + KEY_PARAMETERS + KEY_BYTES +
-                                  KEY_ID_TEXT}}},
+         .expected = {keyCommand({.retries = 10, .pauseMs = 6000}, SECURITY + " 0000000d" + formatKey())}},
         {.name = "read the id of the key",
          .sendCommands =
              [&] {
                  word = sizeof buffer;
                  GetDownloadKekId(uint32_t(sli3Board), reinterpret_cast<char*>(buffer), &word);
              },
-         .expected = {{.retries = 10,
-                       .pauseMs = 6000,
-                       .sentWords = KEY_REQUEST_WORDS,
-                       .returnedWords = KEY_REPLY_WORDS,
-                       .mailbox = SECURITY + " 0000000c"}}},
+         .expected = {keyCommand({.retries = 10, .pauseMs = 6000}, SECURITY + " 0000000c")}},
         {.name = "delete all keys",
          .sendCommands = [&] { ZeroizeSecurityData(uint32_t(sli3Board)); },
-         .expected = {{.retries = 0,
-                       .pauseMs = 6000,
-                       .sentWords = SLI3_WORDS,
-                       .returnedWords = SLI3_WORDS,
-                       .mailbox = SECURITY + " 00000005"}}},
+         .expected = {sli3Command({.retries = 0, .pauseMs = 6000}, SECURITY + " 00000005")}},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);

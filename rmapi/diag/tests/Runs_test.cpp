@@ -129,6 +129,8 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
         ErrorHandling errorHandling;
         Outcome expected;
     } rows[] = {
+        // ---- Running the cycles
+
         // The driver call of the sixth cycle would fail. But the loopback has only five cycles, so all of them pass.
         {.fault = {.call = RUN_CYCLE, .skip = CYCLES, .result = KDL_NOT_READY},
          .errorHandling = CONTINUE_ON_ERROR,
@@ -182,8 +184,10 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_DRIVER_BUSY, .cycles = CYCLES, .cycleErrors = 1}},
 
-        // After an unknown error, the test does not try again to enter loopback. The port enters loopback although the
-        // calls fail (callTakesEffect), so it must always leave loopback.
+        // ---- Entering and leaving loopback
+
+        // The test tries three times to enter loopback, but only once if the error is unknown. The port enters loopback
+        // although the calls fail (callTakesEffect), so it must always leave loopback.
         {.fault = {.call = ENTER_LOOPBACK, .times = 2, .result = ENTER_FAILED, .callTakesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
@@ -236,18 +240,14 @@ TEST_F(DiagTestRuns, ReportsThatPortCouldNotLeaveLoopback)
 
 TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
 {
+    // Each cycle sends 4096 bytes. The simulated port returns the last byte with a wrong value.
     constexpr uint32_t CYCLES = 3;
-    constexpr uint8_t FIRST_LINK = 1;  // of the trunk
-    // A pattern can use all bytes of its buffer. Then it has no NUL at its end, and the library must not read beyond
-    // the end of the buffer.
-    const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
-
-    // Each cycle sends 4096 bytes. The simulated port returns the last byte with a wrong value. The port has a trunk of
-    // two links.
     sim::Port& port = enableTrunks();
     port.changeSetting("spoiled-byte", "4095");
 
-    // A loopback of the whole port, which continues after errors: all cycles must find the wrong byte.
+    // A loopback of the whole port continues after errors. So all cycles must find the wrong byte. The pattern uses all
+    // bytes of its buffer, without a NUL at the end. The library must not read beyond the buffer.
+    const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
     uint32_t handle = 0;
     ASSERT_EQ(RM_DiagLoopBackTestV3(LOCAL_HOST, wwpnOf(port), RM_DIAG_LB_INTERNAL, CYCLES, CONTINUE_ON_ERROR, &handle,
                                     FINITE, patternWithoutNul),
@@ -257,15 +257,17 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
                                                                 .cycleErrors = CYCLES,
                                                                 .receiveErrors = CYCLES}));
 
-    // The port cannot leave the loopback, because the second call of KDL_ConfigLoopbackV2 fails. The results must still
-    // show the first failure, and the port must be restored.
+    // A loopback of one link stops after the first error. Then the port cannot leave the loopback, because the second
+    // call of KDL_ConfigLoopbackV2 fails. The results must still show the first failure, and the port must be restored.
+    constexpr uint8_t FIRST_LINK_OF_TRUNK = 1;
     sim::injectFault({.call = "KDL_ConfigLoopbackV2", .skip = 1, .result = KDL_FAILED});
-    const rm_diag_results results = waitForResults(port, startTrunkLoopback(port, FIRST_LINK, CYCLES));
+    const rm_diag_results results = waitForResults(port, startTrunkLoopback(port, FIRST_LINK_OF_TRUNK, CYCLES));
     EXPECT_EQ(outcomeOf(results),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = 1, .cycleErrors = 1, .receiveErrors = 1}))
         << "the failure at the end must not replace the first failure";
-    // The results contain the number of the link within the adapter, counted from 0. This trunk has the links 2 and 3.
-    EXPECT_EQ(results.TrunkLink, 2u) << "the trunk begins with link 2 of the adapter";
+    // The caller counts the links of the trunk from 1, but the results count all links of the adapter from 0. This
+    // trunk has the links 2 and 3 of the adapter.
+    EXPECT_EQ(results.TrunkLink, 2u);
     EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 2u);
     EXPECT_TRUE(isInService(port));
 }
@@ -317,12 +319,11 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
 {
     constexpr uint32_t CYCLES = 2;
     constexpr uint8_t SECOND_LINK = 2;
-    constexpr uint32_t NOT_STARTED = ~0u;  // in place of the handle of a test
+    constexpr uint32_t NO_HANDLE = ~0u;  // the test has not started
 
     const auto startLoopbackOfPort = [](const sim::Port& port) { return startLoopback(port, CYCLES); };
     const auto startLoopbackOfLink = [](const sim::Port& port) {
-        uint32_t handle = NOT_STARTED;
-        // If the trunk cannot be read, the loopback does not start, and `handle` remains NOT_STARTED.
+        uint32_t handle = NO_HANDLE;  // keeps this value if the trunk cannot be read
         startTrunkLoopback(port, SECOND_LINK, CYCLES, &handle);
         return handle;
     };
@@ -335,13 +336,16 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
         {.kind = "loopback", .preparePort = [&]() -> sim::Port& { return sli4Port; }, .start = startLoopbackOfPort},
         {.kind = "loopback of one link", .preparePort = enableTrunks, .start = startLoopbackOfLink},
     };
+    // Each test is repeated once for each of its driver calls, and this call fails.
     for (const auto& test : tests) {
         SCOPED_TRACE(test.kind);
-        const sim::Port* port = nullptr;
+        const sim::Port* port = nullptr;  // set by each repetition
         const auto runTest = [&]() -> uint32_t {
             port = &test.preparePort();
             const uint32_t handle = test.start(*port);
-            return handle == NOT_STARTED ? uint32_t{RM_DIAG_STATUS_ERROR} : waitForResults(*port, handle).DiagStatus;
+            if (handle == NO_HANDLE)
+                return RM_DIAG_STATUS_ERROR;
+            return waitForResults(*port, handle).DiagStatus;
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
             EXPECT_TRUE(isInService(*port));
@@ -353,7 +357,6 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
                 EXPECT_NE(outcome.status, RM_DIAG_STATUS_OK) << "the test must report the failure";
             }
         };
-        // Repeats the test once for each of its driver calls, and lets this call fail.
         sim::testWithEachCallFailing({
             .prepare = [&] { simulatedAdapters().restoreInitialState(); },
             .operation = runTest,
@@ -388,11 +391,11 @@ TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
         EXPECT_TRUE(isInService(port));
     }
 
-    // This thread locks the simulated port, which stops the driver calls of the worker thread. So the self test cannot
-    // finish before it is canceled.
+    // A self test is canceled while it runs. This thread locks the simulated port, which stops the driver calls of the
+    // worker thread. So the self test cannot finish before it is canceled.
+    uint32_t unusedVersion = 0;
+    ASSERT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &unusedVersion), RM_STATUS_OK) << "the port must support diagnostics";
     std::unique_lock portLock(sli3Port);
-    uint32_t version = 0;
-    ASSERT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_OK) << "the port must support diagnostics";
     const uint32_t selfTest = startSelfTest(sli3Port);
     ASSERT_TRUE(waitUntil([&] { return readResults(sli3Port, selfTest).DiagState == RM_DIAG_STATE_RUNNING; }));
     EXPECT_EQ(cancelTest(sli3Port, selfTest), RM_STATUS_OK);

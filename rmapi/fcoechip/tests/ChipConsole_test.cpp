@@ -180,27 +180,28 @@ TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
 
 TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
 {
-    // The chip has written five entries to each log. The log "fcoe" only has space for four, so the newest entry has
-    // replaced the oldest one.
-    constexpr uint32_t FCOE_LOG = 1, MISSING_LOG = 2, ALL_LOGS = 99;
-
-    // All tests of the console that print logs first read the sizes of the logs, and a table of the logs.
-    const std::string readingTable =
+    // Print the table of the logs.
+    const std::string tableRequest =
         "\n"
         "Issuing GetConfig, Board=0\n"
         "\n"
         "Success\n"
         "\n"
         "Issuing GetLogConfig, Board=0\n";
-    const std::string tableWasRead = "\nSuccess\n";
-    EXPECT_EQ(runTest({GET_LOG_TABLE}), readingTable +
+    EXPECT_EQ(runTest({GET_LOG_TABLE}), tableRequest +
                                             "\n"
                                             "LogId   Entries   Size   Name\n"
                                             "-----   -------   ----   ----\n"
                                             " 11         8      32    events\n"
                                             " 12         4      20    fcoe\n");
 
-    // The number before each entry is the position of the entry in the memory of the chip.
+    // Print logs. A log is selected by its position in the table, and not by its LogId. The console first reads the
+    // table again, and prints "Success" in its place.
+    //
+    // The chip has written five entries to each log. The log "fcoe" only has space for four, so the newest entry has
+    // replaced the oldest one. The number before each entry is the position of the entry in the memory of the chip.
+    constexpr uint32_t FCOE_LOG = 1, MISSING_LOG = 2, ALL_LOGS = 99;
+    const std::string successfulTableRequest = tableRequest + "\nSuccess\n";
     const std::string eventsLog =
         "\n"
         "Issuing GetLogData, Board=0\n"
@@ -222,12 +223,12 @@ TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
         "  2: fcoe 2\n"
         "  3: fcoe 3\n"
         "  0: fcoe 4\n";
-    EXPECT_EQ(runTest({GET_LOG, FCOE_LOG}), readingTable + tableWasRead + fcoeLog);
-    EXPECT_EQ(runTest({GET_LOG, ALL_LOGS}), readingTable + tableWasRead + eventsLog + fcoeLog);
-    EXPECT_EQ(runTest({GET_LOG, MISSING_LOG}, RM_STATUS_ERROR_PARAM_VALUE), readingTable + tableWasRead);
+    EXPECT_EQ(runTest({GET_LOG, FCOE_LOG}), successfulTableRequest + fcoeLog);
+    EXPECT_EQ(runTest({GET_LOG, ALL_LOGS}), successfulTableRequest + eventsLog + fcoeLog);
+    EXPECT_EQ(runTest({GET_LOG, MISSING_LOG}, RM_STATUS_ERROR_PARAM_VALUE), successfulTableRequest);
 
-    // The panic log begins with the registers of the chip. Seven entries have been written, and the log has space for
-    // six.
+    // Print the panic log, which begins with the registers of the chip. Seven entries have been written, and the log
+    // has space for six.
     changeChipSetting("log-lines", "7");
     const std::string panicLog = runTest({GET_PANIC_LOG});
     EXPECT_THAT(panicLog, HasSubstr("\n"

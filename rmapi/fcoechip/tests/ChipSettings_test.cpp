@@ -196,9 +196,10 @@ void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 
 void changeAndCheckPriorityGroups(HBA_NAME host, HBA_NAME port)
 {
+    // GROUPS contains three groups, which share the bandwidth: 50, 30 and 20 %.
     EXPECT_EQ(RM_SetEtsPgInfo(host, port, &GROUPS), RM_STATUS_OK);
 
-    // Groups that are not valid are refused.
+    // The library only accepts exactly three groups. Together, they must have 100 % of the bandwidth.
     const struct {
         const char* fault;
         RM_ETS_PG groups;
@@ -206,15 +207,15 @@ void changeAndCheckPriorityGroups(HBA_NAME host, HBA_NAME port)
         {"only 99 % of the bandwidth", {.groupCount = 3, .PgBitMap = {1, 2, 4}, .PgBandwidth = {50, 30, 19}}},
         {"356 %, which is 100 in one byte", {.groupCount = 3, .PgBitMap = {1, 2, 4}, .PgBandwidth = {200, 100, 56}}},
         {"priority 0 is in all groups", {.groupCount = 3, .PgBitMap = {1, 3, 5}, .PgBandwidth = {50, 30, 20}}},
-        {"two groups, not three", {.groupCount = 2, .PgBitMap = {1, 2}, .PgBandwidth = {50, 50}}},
+        {"only two groups", {.groupCount = 2, .PgBitMap = {1, 2}, .PgBandwidth = {50, 50}}},
     };
     for (const auto& row : invalid)
         EXPECT_EQ(RM_SetEtsPgInfo(host, port, &row.groups), RM_STATUS_ERROR_INVALID_ARG) << row.fault;
 
-    // The groups in force come from the switch. The simulated chip invents `inSync` and `priorities`. The library
-    // always returns the same values in `fixed` and `fixed2`.
+    // The groups in force (`operational`) come from the switch, which can also use two groups. The simulated chip
+    // invents `inSync` and `priorities`. The library always returns the same values in `fixed` and `fixed2`.
     const RM_ETS_PG_INFO expected = {
-        .groupCount = 8,
+        .groupCount = 8,  // the most groups that the simulated chip can have
         .inSync = 1,
         .operational = {.groupCount = 2, .PgBitMap = {0x18, 0xE7}, .PgBandwidth = {60, 40}},
         .configured = GROUPS,
@@ -527,22 +528,19 @@ TEST_F(RemoteChipSettings, SettingsCanBeChangedAndConsoleTestsCanBeRun)
 
 TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
-    // In each repetition, the remote chip refuses a different command of the function. The last command ends
-    // maintenance mode.
-    //
-    // Only a port without a link needs maintenance mode. So take down the link of the second port on both hosts. The
-    // local host shows how many commands each function sends. readForwarders() only has space for 8 forwarders, so the
-    // remote chip must report fewer.
+    // Only a port without a link needs maintenance mode. So take down the link of the second port on both hosts.
     sim::setLink(second, sim::LinkState::Down);
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
+    // One of the functions in listAllCalls() reads the forwarders, and only has space for 8 of them.
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");
     for (const Call& call : listAllCalls()) {
-        // Call the function for the chip of this host first, and count the commands.
+        // Call the function for the chip of this host first, to count its commands. The last one ends maintenance mode.
         sim::resetCallCounts();
         ASSERT_EQ(call.run(LOCAL_HOST, wwpnOf(second)), RM_STATUS_OK) << call.name;
         constexpr int ANY_BOARD = -1;
         const uint32_t lastCommand = sim::callCount(ANY_BOARD, sim::CHIP_CALL) - 1;
 
+        // Then call it for the remote chip, which refuses a different command each time.
         const auto before = readSettings(remoteWwpnOf(second));
         for (uint32_t refusedCommand = 0; refusedCommand <= lastCommand; ++refusedCommand) {
             SCOPED_TRACE(testing::Message() << call.name << ", refused command " << refusedCommand);
@@ -564,10 +562,9 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
     }
 }
 
-TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
+TEST_F(RemoteChipSettings, ShortRepliesRefusalsAndNullPointersAreReported)
 {
-    // A reply that ends before its record is complete must be refused. RECORD + 2 ends in the middle of the record's
-    // first word. The list of forwarders has three entries.
+    // A reply that ends before its record is complete must be refused.
     constexpr size_t WORD = 4, LIST_HEADER_SIZE = 8, FORWARDER_SIZE = 42;
     // The offset of the record in a reply. Usually, one reserved word stands before the record. In the reply with the
     // parameters, 32 bytes stand before it.
@@ -580,12 +577,13 @@ TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
         {opcodes::CHIP_ADDITIONAL_SETTINGS, readPfcAndDcbx, RECORD + 3 * WORD},
         {opcodes::CHIP_PRIORITY_GROUPS, readPriorityGroups, RECORD + 19 * WORD},  // some agents leave out a 20th word
         {opcodes::CHIP_FIP, readFip, RECORD + 8 * WORD},
-        {opcodes::CHIP_FORWARDERS, readForwarders, RECORD + LIST_HEADER_SIZE + 3 * FORWARDER_SIZE},
+        {opcodes::CHIP_FORWARDERS, readForwarders, RECORD + LIST_HEADER_SIZE + 3 * FORWARDER_SIZE},  // 3 forwarders
         {opcodes::CHIP_SETTINGS, readParameters, PARAMETERS_RECORD + 18 * WORD},
     };
     for (const auto& [opcode, read, minSize] : reads) {
         SCOPED_TRACE(std::string("opcode ") + opcode);
-        for (const size_t size : {RECORD + 2, minSize - 1, minSize}) {
+        constexpr size_t MUCH_TOO_SMALL = RECORD + 2;  // at most half a word of the record
+        for (const size_t size : {MUCH_TOO_SMALL, minSize - 1, minSize}) {
             setReply(opcode, size);
             EXPECT_EQ(read(host, port), size == minSize ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA) << size;
         }
@@ -615,6 +613,7 @@ TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
         EXPECT_EQ(RM_SetZozoviParam(host, port, ZOZOVI_PAUSE_TYPE, 1), row.parameterStatus);
     }
 
+    // The library refuses null pointers.
     EXPECT_EQ(RM_SetFcoeFipParams(host, port, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetZozoviParams(host, port, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }

@@ -43,6 +43,8 @@ private:
     uint32_t checkImageByVpdListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id));
     uint32_t checkKernelImageByFamilyTable(uint8_t id);
     uint32_t checkProgramOfImage(const Image_header& header, uint64_t offset);
+    uint32_t checkProgramByVpdListOrFamilyTable(const ProgramId& id);
+    uint32_t checkQuenorProgram(const Image_header& header, uint64_t offset) const;
     uint32_t refuseUnsignedImage(const char* kind) const;
 
     const int m_family;
@@ -163,10 +165,10 @@ void traceCheckByFamilyTable(const ProgramId& id)
     }
 }
 
-// Checks one program of a DWC image.
-uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t offset)
+// Checks one program of a DWC image by the list of the adapter. If this list does not decide (see ListResult), checks
+// the program by the table in ImageFamilies.cpp.
+uint32_t ImageCheck::checkProgramByVpdListOrFamilyTable(const ProgramId& id)
 {
-    const ProgramId& id = header.id;
     const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
         return refuseUnlistedProgram("DWC", id);
@@ -183,9 +185,13 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
         if (refused && refused != IMAGE_UNKNOWN_PROGRAM)
             return refused;
     }
-    if (!needsSignatures())
-        return 0;
+    return 0;
+}
 
+// Checks that a program for FAMILY_QUENOR is signed, and not too large.
+uint32_t ImageCheck::checkQuenorProgram(const Image_header& header, uint64_t offset) const
+{
+    const ProgramId& id = header.id;
     uint8_t ignoredFlag = 0;
     const bool isSigned =
         seekTo(m_file, offset + sizeof header) && IsAuthenticated_PRG(m_file, &header, &ignoredFlag, AFTER_HEADER) == 0;
@@ -196,9 +202,16 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
               id.type(), id.family());
         return IMAGE_NOT_SIGNED;
     }
-    // The first versions of the firmware for FAMILY_QUENOR are refused. Their programs are so large that the flash has
-    // no space for two sets of them.
+    // The programs of the first firmware versions are so large that the flash has no space for two sets of them.
     return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
+}
+
+// Checks one program of a DWC image.
+uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t offset)
+{
+    if (const uint32_t refused = checkProgramByVpdListOrFamilyTable(header.id))
+        return refused;
+    return m_family == FAMILY_QUENOR ? checkQuenorProgram(header, offset) : 0;
 }
 
 // Checks an image that contains programs (DWC image). First checks the id of the image, and then each program.
@@ -295,6 +308,32 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     });
 }
 
+// Checks the image at the read position of the file.
+static uint32_t checkImageAtReadPosition(int family, FILE* file, const char* vpdProgType, uint8_t* fVerified)
+{
+    const uint64_t offset = getReadPosition(file);
+    Aif_header header;
+    // If the file is shorter than a header, the missing words are 0. CheckAbsImageFile() also checks such a header.
+    if (readHeader(file, header) == IMAGE_FILE_ERROR || !seekTo(file, offset + sizeof header))
+        return IMAGE_FILE_ERROR;
+    return CheckAbsImageFile(family, file, &header, vpdProgType, fVerified);
+}
+
+// Checks an image of a .all file, and writes the check to the trace. `size` is the size of all images up to this one.
+static uint32_t checkAndTraceImage(int family, FILE* file, const AbsoluteImage& image, uint64_t size,
+                                   const char* vpdProgType, uint8_t* fVerified)
+{
+    if (isTracing(TRACE_ADAPTER))
+        printImageHeader(image.header);
+    trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n", static_cast<uint32_t>(size));
+    const uint32_t refused = CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified);
+    if (refused)
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns %d\n", refused);
+    else
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns OK!!!\n");
+    return refused;
+}
+
 // For a .all file, checks all images. For any other kind of file, checks only the image at the read position, and does
 // not set bootState. Each check replaces the OEM flag in *fVerified with its verdict (a ListVerdict).
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
@@ -302,33 +341,23 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
 {
     if (!file || !bootState || !fVerified)
         return RM_STATUS_ERROR_INVALID_ARG;
-    AbsoluteImage image;
-    if (extKind != KIND_ALL) {
-        const uint64_t offset = getReadPosition(file);
-        // If the file is shorter than a header, the missing words are 0. CheckAbsImageFile() also checks such a header.
-        if (readHeader(file, image.header) == IMAGE_FILE_ERROR || !seekTo(file, offset + sizeof image.header))
-            return IMAGE_FILE_ERROR;
-        return CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified);
-    }
+    if (extKind != KIND_ALL)
+        return checkImageAtReadPosition(family, file, vpdProgType, fVerified);
 
     trace(TRACE_ADAPTER, "\n[CheckOskeltImageFile] extType=ALLext, familyid=0x%x\n", family);
     const uint8_t oemFlag = *fVerified;
     *bootState = CHAIN_WITHOUT_BWC;  // no boot code (BWC image) found yet
     ImageWalker images(file, checksumType);
+    AbsoluteImage image;
     while (images.next(image)) {
-        if (isTracing(TRACE_ADAPTER))
-            printImageHeader(image.header);
-        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n",
-              static_cast<uint32_t>(images.lengthOfAllImages()));
         if (image.hasBootCode())
             *bootState = CHAIN_WITH_BWC;
         *fVerified = oemFlag;
-        if (const uint32_t refused = CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified)) {
-            trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns %d\n", refused);
+        if (const uint32_t refused =
+                checkAndTraceImage(family, file, image, images.lengthOfAllImages(), vpdProgType, fVerified))
             return refused;
-        }
-        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns OK!!!\n");
     }
+    // After the last image, `image` contains the data that follow.
     if (const uint32_t failed = checkEndOfImages(file, images, image))
         return failed;
     return checksumType == WITH_CHECKSUMS && images.checkChecksumOfAllImages() != 0 ? IMAGE_BAD_CHECKSUM : 0;

@@ -64,9 +64,9 @@ static RM_STATUS readLastImageHeader(FILE* file, int checksumKind, Aif_header& l
     return RM_STATUS_OK;
 }
 
-// Checks a file with absolute images, and describes the file in `out`. An Sra is the description of a firmware file.
-RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
-                           const char* vpdProgType, uint8_t* fVerified)
+// Checks whether adapters of this family accept the images of the file.
+static RM_STATUS checkImages(FILE* file, int fileKind, int checksumKind, uint32_t family, const char* vpdProgType,
+                             uint8_t* fVerified)
 {
     int ignoredBootState = 0;
     if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(family), fileKind, file, checksumKind,
@@ -77,6 +77,16 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
         return isSignatureWrong ? RM_STATUS_ERROR_FW_SIGNATURE : RM_STATUS_ERROR_INCOMP_IMAGE;
     }
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] CheckOskeltImageFile ok\n");
+    return RM_STATUS_OK;
+}
+
+// Checks a file with absolute images (see ImageFile.h), and describes the file in `out`. An Sra is the description of a
+// firmware file.
+RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
+                           const char* vpdProgType, uint8_t* fVerified)
+{
+    if (const RM_STATUS refused = checkImages(file, fileKind, checksumKind, family, vpdProgType, fVerified))
+        return refused;
 
     // A file can contain several images, but its description has space for only one kind of image. This is the kind of
     // the last image.
@@ -95,6 +105,7 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.zinit_br == FILE_TYPE_%s\n", getImageKindName(found->aifKind));
     out->filled = 1;
     out->Rsc_subtype = found->sraKind;
+    // Only adapters whose flash is divided into areas accept such a file.
     const ImageFamily* row = findImageFamily(family);
     if (!row || row->flashLayout != ImageFamily::AREAS)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
@@ -130,15 +141,16 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
         return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
     rewind(file);
 
-    // If the adapter has no expansion ROM, the address of an image shows its kind: 0 for the kernel, and FLASH_BASE for
-    // programs. For LARGE_FLASH_BASE, `out` does not change.
+    // If the adapter has no expansion ROM, the address of an image shows its kind: 0 for a kernel (SRA_AWC), and
+    // FLASH_BASE for programs (SRA_DWC). An image for LARGE_FLASH_BASE is accepted without a description. The reason is
+    // unknown.
     if (base == 0) {
         const uint32_t imageType = GetAbsImageType(file, nullptr);
         *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
         out->Hba_type = findHbaTypeInFlatImageTable([&](const auto& row) { return row.family == imageType; });
     } else if (base == FLASH_BASE) {
         *out = {.filled = 1, .Rsc_subtype = SRA_DWC};
-        WakeupRecord record;
+        WakeupRecord record;  // only needed to find the first program that the adapter loads
         if (!FwBuildWakeupParms(file, &image.header, &record))
             return RM_STATUS_ERROR_READING_RESOURCE;
         out->Hba_type = findHbaTypeInFlatImageTable(
@@ -203,17 +215,19 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
                     id.type(), id.family());
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     }
+    // The table in ImageFamilies.cpp decides if the adapter has no list, or if its list does not decide about this
+    // program (see checkProgramByVpdList).
     if (listResult.needsCheckByFamilyTable()) {
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
-              *fVerified, oemFlag, id.type(), id.family());
-        // If the table in ImageFamilies.cpp does not accept the program, out->Hba_type stays 0. Then isFileForFamily()
-        // refuses the file.
+              listResult.verdict, oemFlag, id.type(), id.family());
+        // If the table does not accept the program, out->Hba_type stays 0. Then isFileForFamily() refuses the file.
         fillProgramAndHbaType(id, family, oemFlag, *out);
     } else {
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
-              *fVerified, id.type(), id.family());
+              listResult.verdict, id.type(), id.family());
     }
+    // Only this family needs signed programs.
     return family == FAMILY_QUENOR ? checkQuenorProgram(file, header) : RM_STATUS_OK;
 }
 

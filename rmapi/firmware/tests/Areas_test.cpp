@@ -360,26 +360,26 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
 
 TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
 {
-    // A flat image is for adapters whose flash is not divided into areas. The device id and the chip decide to which
-    // family an adapter belongs. Each family accepts certain ids.
+    // A flat image is for adapters whose flash is not divided into areas. The device id and the chip of an adapter
+    // decide which ids of firmware it accepts.
     const struct {
-        uint16_t family;
         uint16_t deviceId;
         uint32_t chip;
         std::vector<uint8_t> acceptedIds;
     } rows[] = {
-        {.family = 0xF700, .deviceId = 0xF700, .chip = 0x20, .acceptedIds = {0x11, 0x12, 0x90}},
-        {.family = 0xF800, .deviceId = 0xF800, .chip = 0x21, .acceptedIds = {0x21, 0x22, 0x23, 0xA0}},
-        {.family = 0xF802, .deviceId = 0xF800, .chip = 0x25, .acceptedIds = {0x21, 0x22, 0x23, 0xA0}},
-        {.family = 0xF085, .deviceId = 0xF085, .chip = 0x28, .acceptedIds = {0xB0}},
-        {.family = 0xF900, .deviceId = 0xF900, .chip = 0x28, .acceptedIds = {0x41, 0x42, 0x43, 0xC0}},
-        {.family = 0xF902, .deviceId = 0xF900, .chip = 0x26, .acceptedIds = {0x41, 0x42, 0x43, 0xC0}},
-        {.family = 0xF095, .deviceId = 0xF095, .chip = 0x28, .acceptedIds = {0xD0}},
-        {.family = 0xF295, .deviceId = 0xF095, .chip = 0x26, .acceptedIds = {0xD0}},
+        {.deviceId = 0xF700, .chip = 0x20, .acceptedIds = {0x11, 0x12, 0x90}},
+        {.deviceId = 0xF800, .chip = 0x21, .acceptedIds = {0x21, 0x22, 0x23, 0xA0}},
+        {.deviceId = 0xF800, .chip = 0x25, .acceptedIds = {0x21, 0x22, 0x23, 0xA0}},
+        {.deviceId = 0xF085, .chip = 0x28, .acceptedIds = {0xB0}},
+        {.deviceId = 0xF900, .chip = 0x28, .acceptedIds = {0x41, 0x42, 0x43, 0xC0}},
+        {.deviceId = 0xF900, .chip = 0x26, .acceptedIds = {0x41, 0x42, 0x43, 0xC0}},
+        {.deviceId = 0xF095, .chip = 0x28, .acceptedIds = {0xD0}},
+        {.deviceId = 0xF095, .chip = 0x26, .acceptedIds = {0xD0}},
     };
     for (const auto& row : rows) {
         for (const uint8_t id : row.acceptedIds) {
-            SCOPED_TRACE(testing::Message() << std::hex << "family 0x" << row.family << ", id 0x" << int(id));
+            SCOPED_TRACE(testing::Message() << std::hex << "device id 0x" << row.deviceId << ", chip 0x" << row.chip
+                                            << ", id 0x" << int(id));
             simulatedAdapters().restoreInitialState();
             flatAdapter->deviceId = row.deviceId;
             flatAdapter->chipId = row.chip;
@@ -391,8 +391,8 @@ TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
         }
     }
 
-    // The adapter is a Draxil adapter again. Its family accepts firmware with the id 0x42 only in an image, and not as
-    // a single program.
+    // The adapter has its original device id again (DRAXIL). It accepts firmware with the id 0x42 in an image, as in
+    // one of the rows above, but not as a single program.
     simulatedAdapters().restoreInitialState();
     initializeLocalAdapters();
     EXPECT_EQ(downloadFirmware(flatAdapter, "a.prg", image::createPrgImage({Firmware, 0x42, "3.21a5"})),
@@ -401,8 +401,8 @@ TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
 
 TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
 {
-    // A large image with a kernel can reach the address of the programs, and erase the old programs. Such an image must
-    // contain new firmware.
+    // A flat image is for an adapter whose flash is not divided into areas: the kernel is followed by the programs. So
+    // a large image with a kernel can erase the old programs. Then it must contain new firmware.
     constexpr uint8_t KERNEL_ID_OF_DRAXIL = 0x40;
     constexpr size_t BASE_OF_PROGRAMS = 0x20000, CHECKSUM_SIZE = 4;
     const std::vector<image::Program> programs = image::getProgramsOfFamily(DRAXIL, {"3.21a5"});
@@ -416,6 +416,7 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     };
     const std::string zeros(512, 0), erasedFlash(512, '\xFF'), otherBytes(512, '\x12');
 
+    // createAwcImage() creates an image with only a kernel.
     const image::Program overlay = image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE);
     const std::string kernelAndPrograms = image::createKernelAndProgramsImage(KERNEL_ID_OF_DRAXIL, "3.21a5", programs),
                       smallKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5"),
@@ -517,6 +518,10 @@ TEST_F(Areas, AdapterOfUnknownFamilyGetsNoFirmware)
 
 TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
 {
+    // Each file contains a correct kernel, and then an image that is damaged or not suitable for the adapter. The
+    // download must find the fault before it writes the kernel. Both .all and .dwc files are tested, because different
+    // functions check them.
+
     // Returns an image with programs, in which one word has a wrong value. The checksum of the image is wrong, too,
     // unless it is calculated again (NEW_CHECKSUM).
     constexpr bool NEW_CHECKSUM = true, OLD_CHECKSUM = false;
@@ -527,17 +532,13 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
             image::updateChecksum(file);
         return file;
     };
+    // Offsets in the image, and wrong values for the length of the second program
     constexpr size_t ADDITIONAL_WORD = 4;  // precedes the first program
     constexpr size_t FIRST_PROGRAM = image::HEADER_SIZE + ADDITIONAL_WORD, PROGRAM_SIZE = 1024;
     constexpr size_t SECOND_PROGRAM = FIRST_PROGRAM + PROGRAM_SIZE;  // its first word is its length
     constexpr size_t UNUSED_WORD_OF_HEADER = 100, WORD_OF_CODE = SECOND_PROGRAM + 100;
     constexpr uint32_t BEYOND_THE_IMAGE = 0x100000, SHORTER_THAN_A_HEADER = 44;
 
-    // Each file contains a correct kernel, and then an image that is damaged or not suitable for the adapter. The
-    // download must find the fault before it writes the kernel.
-    //
-    // CheckOskeltImageFile() must find the fault in a .all file. In a .dwc file, it only checks the first image, so
-    // checkAllImages() must find the fault.
     constexpr size_t HALF_HEADER = image::HEADER_SIZE / 2 - 4;  // joinImages() appends a checksum of 4 bytes
     const std::string kernel = image::createAwcImage(PELLIX_S, SIGNED_RELEASE);
     const struct {
@@ -592,12 +593,15 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
 
     // This image for the boot area contains only one piece of data, but the adapter needs at least two pieces. So the
     // download must refuse the image before it erases the area.
-    constexpr uint32_t PIECE_SIZE = 64, CHECKSUM_SIZE = 4;
-    std::string tinyImage = image::createBootCodeImage(BOOT_ID, "6.13b2", PELLIX);
-    tinyImage.resize(image::HEADER_SIZE + PIECE_SIZE + CHECKSUM_SIZE);
-    storeBe(&tinyImage[offsetof(Aif_header, rosize)], PIECE_SIZE);
-    image::updateChecksum(tinyImage);
-    EXPECT_EQ(downloadFirmware(pellix, "a.bwc", tinyImage), RM_STATUS_ERROR);
+    const auto createImageWithOnePiece = [] {
+        constexpr uint32_t PIECE_SIZE = 64, CHECKSUM_SIZE = 4;
+        std::string file = image::createBootCodeImage(BOOT_ID, "6.13b2", PELLIX);
+        file.resize(image::HEADER_SIZE + PIECE_SIZE + CHECKSUM_SIZE);
+        storeBe(&file[offsetof(Aif_header, rosize)], PIECE_SIZE);
+        image::updateChecksum(file);
+        return file;
+    };
+    EXPECT_EQ(downloadFirmware(pellix, "a.bwc", createImageWithOnePiece()), RM_STATUS_ERROR);
     EXPECT_EQ(countFlashChanges(pellix), 0u);
 
     // A single program with a wrong checksum is refused.

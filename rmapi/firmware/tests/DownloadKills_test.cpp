@@ -8,9 +8,9 @@ class DownloadKills : public FirmwareTest {};
 
 TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
 {
-    // The process of a download is killed at different moments. The flash has no space for a second program, so the
-    // download first deletes the old program. Then the adapter could not start again, and the next process must not
-    // reset it, even if the port has the mark RESET_DUE.
+    // After a download was killed, the next process must not reset the adapter, even if the port has the mark
+    // RESET_DUE. The adapter may not be able to start: the flash has no space for a second program, so the download
+    // first deletes the old program.
     constexpr int DRIVER_FAILURE = 1;
     sim::Port& adapter = port(PELLIX);
     const std::string file = createPrgImage(PELLIX, Firmware, {.version = "3.21a5", .programSize = 512});
@@ -25,8 +25,8 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         // waits for the port. The port is free, so no wait is necessary.
         SlotLock(unsigned(adapter->board), SlotLock::Clock::now()).setCrashRecoveryMarks(RESET_DUE);
     };
-    // The library would already reset the port before the download, and clear the mark RESET_DUE. This reset fails
-    // here, so the next process still finds the mark.
+    // The library would already reset the port before the download, and clear the mark RESET_DUE. This reset uses
+    // SetBrdEnv(), which fails here. So the next process still finds the mark.
     const auto downloadWhileResetFails = [&] {
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();
@@ -36,8 +36,8 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
     const auto checkAdapter = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
         EXPECT_EQ(adapter->link, sim::LinkState::Unplugged) << "the port must leave loopback";
-        // The download calls KDL_ResetAdapter at its end, when the new program is complete. In all other cases, nobody
-        // may reset the adapter.
+        // The download itself calls KDL_ResetAdapter at its end, when the new program is complete. If it was killed at
+        // this call, callCount() includes the call. Nobody else may reset the adapter.
         const bool wasKilledAtReset = outcome.failedCall.name == "KDL_ResetAdapter";
         EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), wasKilledAtReset ? 1u : 0u);
 

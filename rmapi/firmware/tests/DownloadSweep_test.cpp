@@ -205,11 +205,12 @@ TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
 {
     // The adapter accepts only the programs in its list. Other programs must be refused, whichever driver call fails
     // while the library reads this list.
+    const char* const LIST_OF_ADAPTER = "vpd.V3";  // a field of the product data
     const sim::Port& adapter = port(PELLIX);
     const auto acceptOnlyOtherPrograms = [&] {
         simulatedAdapters().restoreInitialState();
-        adapter.changeSetting("vpd.V3", "T2:E3 T3:E3");  // firmware and boot code that are normally for another family
-        RizClearCNAMgmt();                               // so that the library reads the product data again
+        adapter.changeSetting(LIST_OF_ADAPTER, "T2:E3 T3:E3");  // firmware and boot code of another family
+        RizClearCNAMgmt();                                      // so that the library reads the product data again
         sim::resetCallCounts();
     };
     const std::string prgPath = folder.write("a.prg", createPrgImage(PELLIX, Firmware)),
@@ -225,7 +226,7 @@ TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
                     EXPECT_NE(outcome.status, RM_STATUS_OK);
                     EXPECT_EQ(countFlashChanges(adapter), 0u);
                 },
-            .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
+            .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,  // if no call fails
             // This saves time: if the download makes the same call more than four times, only the first, the middle and
             // the last of these calls fail.
             .maxSimilarCalls = 4,

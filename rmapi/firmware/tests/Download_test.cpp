@@ -64,6 +64,11 @@ protected:
 
 TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
 {
+    // Besides the new firmware, changes of other settings can wait for a reset. Such changes need a reset of the PCI
+    // functions, which not every driver supports.
+    const char *const NO_OTHER_CHANGES = "0", *const OTHER_CHANGES = "1";
+    constexpr bool CAN_RESET_PCI = true, CANNOT_RESET_PCI = false;
+
     // The steps that can be necessary to run the new firmware. If other changes are waiting, RESET_OR_PCI_RESET is a
     // reset of the PCI functions, and otherwise of the adapter.
     const char* const NOTHING = "0";
@@ -71,11 +76,6 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
     const char* const RESET_OR_PCI_RESET = "2";
     const char* const RESET_OF_ADAPTER = "3";
     const char* const RESET_OF_PCI = "5";
-
-    // The adapter also reports whether changes of other settings are waiting for a reset. Such changes need a reset of
-    // the PCI functions, which not every driver supports.
-    const char *const NO_OTHER_CHANGES = "0", *const OTHER_CHANGES = "1";
-    constexpr bool CAN_RESET_PCI = true, CANNOT_RESET_PCI = false;
 
     // The statuses of the download: the firmware is active; the host must be rebooted to activate it; the other changes
     // are still waiting.
@@ -89,10 +89,12 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
         uint32_t expectedResets;  // includes resets that the driver does not support, and refuses
     } rows[] = {
         {DIREZOV_G5, NOTHING, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 0},
+        // A download does not reset the adapter only because of other changes.
         {DIREZOV_G5, NOTHING, OTHER_CHANGES, CAN_RESET_PCI, WAIT, 0},
         {DIREZOV_G5, REBOOT_OF_HOST, NO_OTHER_CHANGES, CAN_RESET_PCI, REBOOT, 0},
         {DIREZOV_G5, RESET_OR_PCI_RESET, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
         {DIREZOV_G5, RESET_OR_PCI_RESET, OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
+        // Only the adapter is reset. So the new firmware runs, but the other changes are still waiting.
         {DIREZOV_G5, RESET_OR_PCI_RESET, OTHER_CHANGES, CANNOT_RESET_PCI, WAIT, 1},
         {ZEVUDE, RESET_OF_ADAPTER, NO_OTHER_CHANGES, CANNOT_RESET_PCI, OK, 1},
         {ZEVUDE_PLUS, RESET_OF_PCI, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
@@ -222,14 +224,14 @@ TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
         // Newer and older adapters have different kinds of files, and also different statuses for a wrong file.
         const bool isForNewerAdapter = ending == ".grp";
         const sim::Port& adapter = isForNewerAdapter ? newer : older;
-        const RM_STATUS statusOfCheck =
+        const RM_STATUS verifyStatus =
             isForNewerAdapter ? RM_STATUS_ERROR_READING_RESOURCE : RM_STATUS_ERROR_OPENING_RESOURCE;
         for (const std::string& path : {pipe, device, directory}) {
             SCOPED_TRACE(path);
-            EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(adapter), path.c_str()), statusOfCheck);
+            EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(adapter), path.c_str()), verifyStatus);
 
-            // For a newer adapter, a pipe or a device counts as too short. A directory can also be long enough, and is
-            // then refused when it is opened.
+            // For a newer adapter, a pipe or a device counts as too short. The size of a directory depends on the file
+            // system. If it is large enough, the directory is refused when it is opened.
             const RM_STATUS status = RM_LocalDownloadFirmware(wwpnOf(adapter), path.c_str());
             if (isForNewerAdapter)
                 EXPECT_TRUE(status == RM_STATUS_ERROR_SHORT_FWIMAGE || status == RM_STATUS_ERROR_OPENING_RESOURCE)
@@ -304,11 +306,14 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
 TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 {
     // An adapter can have a list of the programs that it accepts. A download must read this list only once. Otherwise,
-    // it could write the kernel, and then refuse the programs.
+    // it could write the kernel, and then refuse the programs. In this test:
+    // 1. The list cannot be read, so the download accepts the file, and begins to erase the flash.
+    // 2. The list becomes readable. It does not contain the programs of the file.
+    // 3. The flash is full, so the download checks the file again. It must still accept the file.
+    const char* const PROGRAMS_OF_OTHER_FAMILY = "T2:E3 T3:E3";
+    older.changeSetting("vpd.V3", PROGRAMS_OF_OTHER_FAMILY);
 
-    // The list contains only programs of another family. But it cannot be read when the download begins, so the file is
-    // accepted. Two faults are necessary, because the library has two ways to read the list.
-    older.changeSetting("vpd.V3", "T2:E3 T3:E3");
+    // Hide the list. Two faults are necessary, because the library has two ways to read it.
     RizClearCNAMgmt();  // removes the product data that the library has already read
     const int faultsThatHideList[] = {
         sim::injectFault({.board = older->board, .call = "GetVPDInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED}),
@@ -318,13 +323,11 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
                           .result = KDL_MAILBOX_FAILED,
                           .status = 1})};
 
-    // The adapter reports once that its flash is full, so the download checks the file a second time. It must not read
-    // the list again.
+    // When the first program is written, after the kernel, the adapter reports that its flash is full.
     sim::injectFault(
         {.board = older->board, .command = MBX_LOAD_PROGRAM, .result = KDL_FAILED, .status = FLASH_NO_SPACE});
 
-    // The download stops at its first erase command, when it has already accepted the file. Then the list becomes
-    // readable, and the download continues. It must ignore the list.
+    // The download stops at its first erase command, and continues when the list is readable.
     sim::HeldCall firstErase({.board = older->board, .command = MBX_LOAD_AREA});
     auto status = std::async(std::launch::async, [&] {
         return downloadFirmware(older, "a.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
@@ -339,25 +342,28 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
 {
     // A process downloads firmware. Before it writes anything, its child starts the same download:
-    // - An older adapter has a semaphore, which makes the child wait. Then both downloads succeed.
+    // - An older adapter has a semaphore, which makes the child wait for its parent. Then both downloads succeed.
     // - A converged adapter has no semaphore, so the child's download is refused.
     constexpr int WRITE_OBJECT = 0x1AC;  // a configuration command
     const struct {
         const sim::Port& adapter;
         std::string name, content;
         int writeCommand;
+        bool waitsForParent;  // true if the adapter has a semaphore
         RM_STATUS parentStatus, childStatus;
     } rows[] = {
         {.adapter = older,
          .name = "a.all",
          .content = image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE),
          .writeCommand = MBX_LOAD_AREA,
+         .waitsForParent = true,
          .parentStatus = RM_STATUS_OK,
          .childStatus = RM_STATUS_OK},
         {.adapter = port(DIREZOV_FCOE),
          .name = "a.grp",
          .content = image::createSli4FirmwareImage(DIREZOV_FCOE, "14.2.1.7"),
          .writeCommand = WRITE_OBJECT,
+         .waitsForParent = false,
          .parentStatus = RM_STATUS_ERROR_REBOOT_REQUIRED,  // a success: the new firmware starts after a reboot
          .childStatus = RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS},
     };
@@ -366,20 +372,18 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         const std::string path = folder.write(row.name, row.content);
         const auto downloadFile = [&] { return RM_LocalDownloadFirmware(wwpnOf(row.adapter), path.c_str()); };
 
-        // The parent's download runs on another thread, and stops before it writes. It continues when the parent or the
-        // child calls firstWrite.release().
+        // The parent's download runs on another thread, and stops before it writes. Both processes can call
+        // firstWrite.release(), which lets this download continue.
         sim::HeldCall firstWrite({.board = row.adapter->board, .command = row.writeCommand});
         auto parentStatus = std::async(std::launch::async, downloadFile);
         firstWrite.waitUntilCallIsMade();
 
-        // The child tries the same download until the port is no longer busy.
         const auto downloadInChild = [&] {
             constexpr unsigned LIMIT_IN_SECONDS = 600;
             alarm(LIMIT_IN_SECONDS);  // ends the child if the port remains busy
-            // If the child's download is expected to succeed, it waits for the parent's download. So let the parent
-            // continue now.
-            if (row.childStatus == RM_STATUS_OK)
+            if (row.waitsForParent)
                 firstWrite.release();
+            // A download gives up with RM_STATUS_ERROR_HBA_BUSY if it has waited too long for the semaphore.
             RM_STATUS childStatus;
             do {
                 childStatus = downloadFile();
@@ -590,10 +594,11 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
 
 TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
 {
+    // A half-written adapter refuses this program, and a complete adapter accepts it.
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
-    // The newer adapter is half written. Then the driver restarts, and both adapters exchange their board numbers. The
-    // older adapter must not count as half-written now.
+    // First, only the newer adapter is half-written. Then the driver restarts, and both adapters exchange their board
+    // numbers. The older adapter must not count as half-written now.
     {
         const AdapterLock lock(newer->board);
         beginReplacingFirmwarePart(newer->board, ALL_PARTS);
@@ -602,15 +607,15 @@ TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
     initializeLocalAdapters();  // reads the board numbers again
     EXPECT_EQ(downloadFirmware(older, "test.prg", testProgram), RM_STATUS_OK);
 
-    // Remove the SLI-3 overlay of the older adapter from the wake-up record and from the flash.
+    // The older adapter does not need an SLI-3 overlay: the overlay is neither in its wake-up record nor in its flash.
     WakeupRecord record;
     ASSERT_EQ(ReadWakeupParms(older->board, &record), 0u);
     record.sli3 = {};
     ASSERT_EQ(UpdateAbsWakeupParms(older->board, &record), 0u);
     ASSERT_EQ(DeleteImageType(older->board, PROGRAM_SLI3), 0u);
 
-    // The flash is too small for a new overlay, so the download fails without a change. The adapter is still complete,
-    // and accepts the next file.
+    // The flash is too small for a new overlay, so the download fails without a change. The adapter must still count as
+    // complete.
     older.changeSetting("flash-capacity", "0x1000");
     EXPECT_EQ(downloadFirmware(older, "new.prg", createPrgImage(PELLIX, Sli3)), RM_STATUS_ERROR);
     older.changeSetting("flash-capacity", "0x400000");

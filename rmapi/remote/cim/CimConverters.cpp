@@ -115,9 +115,6 @@ static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 // their value. They are added only if the condition is true.
 static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
-    // If the MAC address is unknown, the record contains the text "Not Available". This text is longer than the field
-    // macAddress. So read the text from the whole record.
-    const auto* macText = reinterpret_cast<const char*>(&from) + offsetof(HBA_ATTRIBUTES, macAddress);
     if (from.kind == FUNCTION_TYPE_FCOE)
         block.add({
             {IeeeAddress, from.ieeeAddress},
@@ -130,14 +127,19 @@ static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& fr
             {NodeSymbolicName, from.standard.NodeSymbolicName},
             {FabricName, from.fabricName},
         });
-    if (from.kind == FUNCTION_TYPE_NIC)
+    if (from.kind == FUNCTION_TYPE_NIC) {
+        // If the MAC address is unknown, the record contains the text "Not Available". This text is longer than the
+        // field macAddress. So read the text from the whole record.
+        const auto* macText = reinterpret_cast<const char*>(&from) + offsetof(HBA_ATTRIBUTES, macAddress);
+        const bool hasMacAddress = strncmp(macText, NOT_AVAILABLE, sizeof NOT_AVAILABLE) != 0;
         block.add({
-            {MacAddress, from.macAddress, strncmp(macText, NOT_AVAILABLE, sizeof NOT_AVAILABLE) != 0},
+            {MacAddress, from.macAddress, hasMacAddress},
             {BootBiosState, from.bootBiosState},
             {VNTagState, uint32_t{from.vnTagState}, from.vnTagState != UNKNOWN_BYTE},
             {NicHbaAttr593, from.networkBootMethod},
             {NicHbaAttr592, from.networkBootMethods},
         });
+    }
     block.add({
         {HBATemperature, from.temperature, from.temperature != UNKNOWN},
         {IPLFilename, from.iplFilename},
@@ -355,10 +357,11 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     entries.add("V0", text(from.V0));
     for (size_t i = 0; i < std::size(from.vendorFields); ++i)
         entries.add(VENDOR_KEYS[isNicOrIscsi][i], text(from.vendorFields[i]));
-    // After a keyword, only 1 byte must remain free, and not 3 as after the entries above. Callers can see this
-    // difference, because it decides which buffers are too small.
+    // Further entries, whose keys are also in the record (`keywords`). The first empty keyword or value ends the list.
+    //
+    // After these entries, only 1 byte must remain free, and not 3 as above. Callers can see this difference, because
+    // it decides which buffers are too small.
     constexpr size_t MIN_FREE_BYTES = 1;
-    // The list of keywords ends at the first keyword or value that is empty.
     for (size_t i = 0; i < std::size(from.keywords) && from.keywords[i][0] && from.values[i][0]; ++i)
         if (text(from.keywords[i]).size() == KEY_LENGTH)
             entries.add(text(from.keywords[i]), text(from.values[i]), MIN_FREE_BYTES);

@@ -5,9 +5,9 @@
 #include "rmapi/config/boot/BootFromSan.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
-// copyAndConvertRecord() copies the whole record first. So the lists below contain only the fields whose byte order
-// must be converted.
-
+// SENT_FIELDS() lists the numbers of a record, because their byte order must be converted. All other members, such as
+// names, are copied without a change.
+//
 // WORDS_FROM_TO(first, last) lists all members from the first to the last. They consist of 32-bit numbers.
 SENT_FIELDS(RM_BOOT_PARAM, WORDS_FROM_TO(Value, Max))
 
@@ -15,6 +15,7 @@ SENT_FIELDS(RM_BOOT_DEVICE_X86, WORDS_FROM_TO(TargetDid, Lun))
 SENT_FIELDS(RM_BOOT_PARAMS_X86, WORDS_FROM_TO(Configured, Topology),
             WORDS_FROM_TO(AutoBootSectorEnabled, StartUnitCommandEnabled), FIELD(BootDevices))
 
+// EightByteLun is an array of bytes, but is converted like a 64-bit number.
 SENT_FIELDS(RM_BOOT_PARAMS_OB, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(DefaultAlpa, SfsEnabled),
             WORDS_FROM_TO(TargetDid, Lun), makeRecordField<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
 

@@ -5,9 +5,11 @@
 #include "rmapi/remote/ct/CtFrame.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
+// SENT_FIELDS() and FIELD_LIST() list the fields of a record that are sent, and so must be converted. RecordFields.h
+// explains these macros and their arguments.
+
 // ---- Data centre bridging
 
-// FIELD_RANGE(first, last) lists all members from the first to the last.
 SENT_FIELDS(RM_CEE_FEATURE, FIELD_RANGE(nFeatureId, bSync))
 SENT_FIELDS(RM_CEE_LLDP, FIELD_RANGE(TxState, SystemCapabilitiesTLV))
 SENT_FIELDS(RM_CEE_DCBX, FIELD_RANGE(DCBXState, DCBXMode))
@@ -92,6 +94,7 @@ namespace {
 FIELD_LIST(FunctionToSet, RM_FUNCTION_CONFIG, FIELD(protocol), BITS_OF(flags, SRIOV_Enabled))
 FIELD_LIST(PortToSet, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount),
            FIELD_PART(funcConfig.Function, FunctionToSet))
+// This list does not contain the ports, because only the existing ports are sent.
 FIELD_LIST(ConfigToSet, RM_ADAPTER_CONFIG_INFO, FIELD_RANGE(portCount, capabilities), FIELD(Configured.profileId),
            FIELD(Configured.flags))
 

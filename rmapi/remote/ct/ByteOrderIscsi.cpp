@@ -1,13 +1,12 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
-// SENT_FIELDS() lists the fields of a record that are sent. RecordFields.h explains this macro and its arguments, such
-// as BITS_OF(). Some fields have no known meaning, such as `value` (see RmIscsi.h and RmIscsiNetwork.h).
+// SENT_FIELDS() lists the fields of a record that are sent, and so must be converted. RecordFields.h explains this
+// macro and its arguments. Some fields have no known meaning, such as `value` (see RmIscsi.h and RmIscsiNetwork.h).
 SENT_FIELDS(RM_IP_INFO, FIELD(address), FIELD(port), FIELD(flags), FIELD(spare))
 
 // ---- Login and authentication
 
-// FIELD_RANGE(first, last) lists all members from the first to the last.
 SENT_FIELDS(_RM_ISCSI_LOGIN_INFO, FIELD_RANGE(InitialR2T, DataDigest))
 SENT_FIELDS(_RM_ISCSI_AUTH_INFO, FIELD(AuthMethod), FIELD(InitCHAPName), FIELD(TargetCHAPName),
             FIELD_RANGE(InitSecret, TargetSecretValid))
@@ -59,8 +58,8 @@ SWAP_ISCSI_LISTS(SWAP_LIST)
 void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 {
     swap_NicConfig(to, from);
-    // The destination keeps all its IPv6 fields, even Ipv6Available. So the caller must clear Ipv6Available before the
-    // call.
+    // Without IPv6 settings in the source, the destination keeps its own, even Ipv6Available. So the caller must clear
+    // Ipv6Available before the call.
     if (!from->Ipv6Available)
         return;
     to->Ipv6Available = from->Ipv6Available;

@@ -173,7 +173,7 @@ RM_STATUS Frame::addUserLogin()
 
 void Frame::convertToNetworkOrder()
 {
-    m_convertedWords = std::min(countCtHeaderWords(m_bytes) + m_command.hostOrderWords, m_size / 4);
+    m_convertedWords = std::min(countCtHeaderWords(m_bytes) + m_command.hostOrderPayloadWords, m_size / 4);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Cmd Blk: opcode=%04x, nCmdSwapCount=%08x (bc=%08x)",
           loadPreamble(m_bytes).command, m_convertedWords, m_convertedWords * 4);
     convertCtByteOrder(m_bytes, m_convertedWords);
@@ -232,7 +232,7 @@ static int sendFrameAndWaitForReply(const CtCommand& command, const Frame& frame
 }
 
 // Connects to the agent and sends the request, a second time if the connection is lost. Returns an error if no reply
-// arrived. *wasSent says whether the request was sent.
+// arrived. *wasSent is false if the login could not be added, or if no connection could be opened.
 static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin,
                                           uint32_t replyCapacity, bool* wasSent)
 {
@@ -249,8 +249,8 @@ static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_
     frame.convertToNetworkOrder();
     traceCtMessage("IssueMgmtCmd: CT Request", opcode, false, frame.bytes(), frame.size());
     trace(TRACE_DETAIL, "Calling SendMgmtCmdFunc... Timeout=%08x", command.timeoutSeconds);
-    const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
-    int sendStatus = sendFrameAndWaitForReply(command, frame, connection.handle(), replyCapacity, timeout);
+    const uint32_t firstTimeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
+    int sendStatus = sendFrameAndWaitForReply(command, frame, connection.handle(), replyCapacity, firstTimeout);
     // The agent may have restarted since the connection was opened, so send the request again. This attempt always has
     // the time limit of the caller; the reason is not known.
     if (sendStatus == OOB_CONNECTION_LOST) {
@@ -357,14 +357,15 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
                                             .port = port,
                                             .request = message,
                                             .requestSize = requestSize,
-                                            .hostOrderWords = requestPayloadWords,
+                                            .hostOrderPayloadWords = requestPayloadWords,
                                             .reply = reinterpret_cast<uint8_t*>(reply),
                                             .replySize = replySize,
                                             .timeoutSeconds = timeoutSeconds});
     if (status != RM_STATUS_OK)
         return status;
     const uint32_t receivedWords = std::min(*replySize, replyCapacity) / 4;
-    const uint32_t replyWords = std::min(countCtHeaderWords(message) + replyPayloadWords, receivedWords);
+    const uint32_t headerWords = countCtHeaderWords(message);  // the reply has a header of the same length
+    const uint32_t replyWords = std::min(headerWords + replyPayloadWords, receivedWords);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Rsp Blk: opcode=%04x, nRspSwapCount=%08x (bc=%08x)", preamble.command,
           replyWords, replyWords * 4);
     convertCtByteOrder(reply, replyWords);
@@ -380,7 +381,7 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
     CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
     exchange.writePayloadAt(PORT_OFFSET).raw(port);
     // Agents expect this request to have the same transaction id as the request that will use the key. That request
-    // already has its id, so decrease the counter.
+    // already has its id, so decrease the counter. send() increases the counter again.
     std::atomic_ref(gTransactionId).fetch_sub(1);
     const RM_STATUS status = exchange.send(host, port, TIMEOUT_SECONDS);
     trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: After call IssueMgmtCmd: rmStatus=%x, rSize=%08x", status,
@@ -388,11 +389,13 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
     if (status != RM_STATUS_OK)
         return status;
 
-    if (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorByte())
-        return exchange.vendorByte();
-    if (exchange.isAccepted())
-        trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: rSize=%08x", exchange.replyLength());
-    const uint8_t* receivedKey = exchange.isAccepted() ? exchange.readReplyFrom(KEY_POSITION).take(4) : nullptr;
+    if (!exchange.isAccepted()) {
+        const bool hasErrorCode =
+            exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorByte() != 0;
+        return hasErrorCode ? exchange.vendorByte() : RM_STATUS_ERROR_NO_REQUEST_KEY;
+    }
+    trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: rSize=%08x", exchange.replyLength());
+    const uint8_t* receivedKey = exchange.readReplyFrom(KEY_POSITION).take(4);
     if (!receivedKey)
         return RM_STATUS_ERROR_NO_REQUEST_KEY;
     std::copy_n(receivedKey, 4, key);

@@ -9,7 +9,7 @@ struct CtCommand {
     HBA_NAME port;
     uint8_t* request;
     uint32_t requestSize;
-    uint32_t hostOrderWords;  // how many words at the beginning of the payload are also in host order
+    uint32_t hostOrderPayloadWords;  // how many words at the beginning of the payload are also in host order
     uint8_t* reply;
     uint32_t* replySize;  // before the call: the size of the buffer; afterwards: the length of the reply
     uint32_t timeoutSeconds;

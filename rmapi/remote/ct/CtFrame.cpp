@@ -82,7 +82,7 @@ RM_STATUS CtExchange::send(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds
                                             .port = port,
                                             .request = reinterpret_cast<uint8_t*>(m_request),
                                             .requestSize = m_requestSize,
-                                            .hostOrderWords = 0,
+                                            .hostOrderPayloadWords = 0,
                                             .reply = reinterpret_cast<uint8_t*>(m_reply),
                                             .replySize = &m_replyLength,
                                             .timeoutSeconds = timeoutSeconds});

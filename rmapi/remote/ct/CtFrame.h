@@ -59,8 +59,7 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int unuse
 RM_STATUS SetOOBTimeout(uint32_t seconds);
 uint32_t GetOOBTimeout();  // returns gOOB_Timeout
 
-// Time limit for the reply to most requests, in seconds. Always 30. Only long operations have another limit, which is
-// the argument timeoutSeconds of the functions in this file.
+// Time limit for the reply to most requests, in seconds. Always 30.
 extern uint32_t gOOB_Timeout;
 
 // One request and its reply. Use this class if the class Request cannot describe your request:
@@ -103,6 +102,9 @@ public:
     // Sends the request and waits for the reply. Returns RM_STATUS_OK even if the agent rejected the request;
     // RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory; RM_STATUS_ERROR_INVALID_ARG if a field did not fit; or a
     // failure of IssueMgmtCmd().
+    //
+    // timeoutSeconds is the time limit for long operations, and for requests that are repeated after a lost connection.
+    // All other requests have the limit gOOB_Timeout.
     RM_STATUS send(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds = 4);
 
     // ---- Read the reply, after send() has returned RM_STATUS_OK.
@@ -114,17 +116,19 @@ public:
     uint8_t explanation() const { return replyPreamble().explanation; }
     uint8_t vendorByte() const { return replyPreamble().vendorUnique; }
 
-    // The next three functions return RM_STATUS_OK if the agent accepted the request. They read the error code from
-    // different fields. The command decides which function is right.
-
-    // For a rejected request, returns errorCode. For CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the
-    // agent does not support the command, and otherwise RM_STATUS_ERROR.
+    // These functions return RM_STATUS_OK if the agent accepted the request, and otherwise an error code. The command
+    // decides which of them is right, because the error code can be in different fields.
+    //
+    //     function                     returned error code          returned if the reply has no error code
+    //     getErrorIfRejected()         the argument                 a general error
+    //     getStatusFromVendorByte()    vendor byte of the header    RM_STATUS_ERROR
+    //     getStatusFromStatusWord()    word at byte 112             a general error
+    //
+    // The vendor byte and the word contain an error code only if the reason in the header is CT_REASON_VENDOR. The
+    // general error is RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and otherwise
+    // RM_STATUS_ERROR. To get it from getErrorIfRejected(), pass CT_NO_ERROR_CODE.
     RM_STATUS getErrorIfRejected(RM_STATUS errorCode) const;
-    // For a rejected request, returns the vendor byte of the header. Returns RM_STATUS_ERROR if this byte is 0, or if
-    // the reason in the header is not CT_REASON_VENDOR.
     RM_STATUS getStatusFromVendorByte() const;
-    // For a rejected request, returns the status word at byte 112 of the reply. Only replies with the reason
-    // CT_REASON_VENDOR have this word. For other reasons, returns getErrorIfRejected(CT_NO_ERROR_CODE).
     RM_STATUS getStatusFromStatusWord() const;
 
     // Returns the whole length of the reply, even if the reply was too long for the buffer.

@@ -29,8 +29,10 @@ public:
     RM_STATUS readEntries(const CallerList& list);
 
 private:
+    RM_STATUS readCountFromReply(const CtExchange& exchange, uint32_t& count) const;
     void writeListPageRequest(CtExchange& exchange, uint32_t index) const;
     // unreadSize is the size of all entries that have not been read yet.
+    RM_STATUS sendAndCheckListPage(CtExchange& exchange, uint32_t entrySize, size_t unreadSize) const;
     RM_STATUS checkListPageSize(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const;
     template <typename... Numbers>
     RM_STATUS logAndRejectCountReply(const char* problem, Numbers... numbers) const;
@@ -92,8 +94,8 @@ RM_STATUS PageReader::logAndRejectListPage(const char* problem, Numbers... numbe
 RM_STATUS PageReader::readCount(uint32_t& count) const
 {
     constexpr uint32_t REQUEST_SIZE_V2 = 140, NAMES_OFFSET = 16, NAMES_OFFSET_V2 = 20;
-    // If the caller selects a kind of targets, the agent expects version 2, with another opcode and one more word
-    // before the names.
+    // If the caller selects a kind of targets, the agent expects version 2, with another opcode and an unused word
+    // before the names. The selected kind is only sent in the requests for pages.
     const bool isV2 = m_request.targetKind.has_value();
     CtExchange exchange(isV2 ? m_format.countOpcodeV2 : m_format.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
                         CT_REPLY_SIZE, CT_GS3, m_requestName);
@@ -103,10 +105,14 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
         return failed;
-    // If the agent has rejected the request, countRule() finds the error code in the reply.
-    if (const RM_STATUS refused = m_format.countRule(exchange))
+    if (const RM_STATUS refused = m_format.getCountReplyStatus(exchange))
         return refused;
+    return readCountFromReply(exchange, count);
+}
 
+// Reads the number of entries from the reply. If the reply has a wrong length, writes this to the log.
+RM_STATUS PageReader::readCountFromReply(const CtExchange& exchange, uint32_t& count) const
+{
     const uint32_t replySize = exchange.replyLength();
     if (replySize > CT_REPLY_SIZE)
         return logAndRejectCountReply("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
@@ -157,6 +163,18 @@ RM_STATUS PageReader::checkListPageSize(uint32_t replySize, uint32_t entrySize, 
     return logAndRejectListPage("returned data length (%d) ends within an entry", length);
 }
 
+// Sends the request for a page, and checks the reply.
+RM_STATUS PageReader::sendAndCheckListPage(CtExchange& exchange, uint32_t entrySize, size_t unreadSize) const
+{
+    if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
+        return failed;
+    // A reply that is too long has another error code, which checkListPageSize() returns.
+    const bool isTooLong = exchange.replyLength() > CT_REPLY_SIZE;
+    if (!exchange.isAccepted() && !isTooLong)
+        return RM_STATUS_ERROR;
+    return checkListPageSize(exchange.replyLength(), entrySize, unreadSize);
+}
+
 RM_STATUS PageReader::readEntries(const CallerList& list)
 {
     constexpr uint32_t LAST_PAGE_FLAG = 1;
@@ -169,16 +187,10 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
               reinterpret_cast<unsigned long>(next), index, unreadSize);
         CtExchange exchange(m_format.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_requestName);
         writeListPageRequest(exchange, index);
-        if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
-            return failed;
-        const uint32_t replySize = exchange.replyLength();
-        const bool isTooLong = replySize > CT_REPLY_SIZE;  // then checkListPageSize() fails below
-        if (!exchange.isAccepted() && !isTooLong)
-            return RM_STATUS_ERROR;
-        if (const RM_STATUS failed = checkListPageSize(replySize, list.entrySize, unreadSize))
+        if (const RM_STATUS failed = sendAndCheckListPage(exchange, list.entrySize, unreadSize))
             return failed;
 
-        const uint32_t length = replySize - REPLY_DATA;
+        const uint32_t length = exchange.replyLength() - REPLY_DATA;
         list.convert(next, exchange.readReplyFrom(REPLY_DATA).take(length), length);
         index += length / list.entrySize;
         const bool isLastPage =

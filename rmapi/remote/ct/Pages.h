@@ -31,7 +31,7 @@ struct PagedListFormat {
     RM_STATUS tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL;  // returned if the caller's list is too small
     // Finds the error in the reply if the agent rejects the request for the number of entries. If the agent rejects a
     // request for a page, the error is always RM_STATUS_ERROR.
-    ReplyRule countRule = rule::getVendorByteOrNotSupported;
+    ReplyRule getCountReplyStatus = rule::getVendorByteOrNotSupported;
     bool marksLastPage = false;             // the agent sets a flag in the last page
     bool logsBadReplies = false;            // replies with a wrong length are written to the log
     const char* brokenEntryText = nullptr;  // printed to standard output if a page ends in the middle of an entry

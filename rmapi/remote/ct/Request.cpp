@@ -23,7 +23,7 @@ Request::Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, cons
     if (format.traceName)
         m_traceName = format.traceName;
     markFailedUnless(host.wwn[0] == HOST_OUT_OF_BAND, format.style.otherHostStatus);
-    markFailedUnless(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
+    markFailedIfNull(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
     if (format.nameOffsets.port != NO_OFFSET)
         writeName(format.nameOffsets.port, port);
     if (format.nameOffsets.host != NO_OFFSET)
@@ -41,7 +41,7 @@ Request& Request::markFailedUnless(bool condition, RM_STATUS failureStatus)
 
 Request& Request::writeBytes(uint32_t offset, const void* from, size_t size)
 {
-    markFailedUnless(from);
+    markFailedIfNull(from);
     if (m_status != RM_STATUS_OK)
         return *this;
     ByteWriter& payload = m_exchange.writePayloadAt(offset);
@@ -51,7 +51,7 @@ Request& Request::writeBytes(uint32_t offset, const void* from, size_t size)
 
 Request& Request::writeWords(uint32_t offset, const void* from, size_t count)
 {
-    markFailedUnless(from);
+    markFailedIfNull(from);
     if (m_status != RM_STATUS_OK)
         return *this;
     ByteWriter& payload = m_exchange.writePayloadAt(offset);
@@ -63,7 +63,7 @@ Request& Request::writeWords(uint32_t offset, const void* from, size_t count)
 
 Request& Request::writeText(uint32_t offset, const char* text, size_t width)
 {
-    markFailedUnless(text);
+    markFailedIfNull(text);
     if (m_status != RM_STATUS_OK)
         return *this;
     ByteWriter& payload = m_exchange.writePayloadAt(offset);
@@ -143,14 +143,14 @@ const uint8_t* Request::findReplyBytes(uint32_t offset, size_t size)
     if (send() != RM_STATUS_OK)
         return nullptr;
     const uint8_t* wire = readReplyPayloadFrom(offset).take(size);
-    markFailedUnless(wire, RM_STATUS_ERROR_BAD_DATA);
+    markFailedIfNull(wire, RM_STATUS_ERROR_BAD_DATA);
     return wire;
 }
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
     // If `to` is null, mark the request as failed. Then findReplyBytes() sends nothing, and returns null.
-    markFailedUnless(to);
+    markFailedIfNull(to);
     if (const uint8_t* wire = findReplyBytes(offset, size))
         memcpy(to, wire, size);
     return m_status;
@@ -160,7 +160,7 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 {
     // The limit prevents an overflow of the multiplication.
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
-    markFailedUnless(to);
+    markFailedIfNull(to);
     const uint8_t* wire = findReplyBytes(offset, size);
     // storeLe() copies each word in host order, because all supported hosts are little-endian.
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))

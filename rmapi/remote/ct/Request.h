@@ -15,7 +15,7 @@
 //
 //     RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 //     {
-//         return Request(SET_LLDP, host, port).writeDhchapRecord(20, lldp, swap_CeeLldp).send();
+//         return Request(SET_LLDP, host, port).writeRecord(20, lldp, swap_CeeLldp).send();
 //     }
 //
 //     RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
@@ -176,6 +176,10 @@ public:
 
     // If the condition is false, the request fails with this status. A request that has failed is not sent any more.
     Request& markFailedUnless(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
+    Request& markFailedIfNull(const void* pointer, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG)
+    {
+        return markFailedUnless(pointer != nullptr, failureStatus);
+    }
     RM_STATUS status() const { return m_status; }  // the first failure so far, or RM_STATUS_OK
 
     // ---- Write the fields
@@ -192,9 +196,9 @@ public:
     Request& writeText(uint32_t offset, const char* text, size_t width);
 
     template <typename Record, typename Convert>
-    Request& writeDhchapRecord(uint32_t offset, const Record* from, Convert convert)
+    Request& writeRecord(uint32_t offset, const Record* from, Convert convert)
     {
-        if (markFailedUnless(from).status())
+        if (markFailedIfNull(from).status())
             return *this;
         Record wire;
         memset(static_cast<void*>(&wire), 0, sizeof wire);  // also clears the gaps between the members
@@ -207,7 +211,7 @@ public:
     Request& writeOptionalRecord(uint32_t offset, uint32_t presenceOffset, const Record* from, Convert convert)
     {
         constexpr uint8_t IS_PRESENT = 1;
-        return from ? writeDhchapRecord(offset, from, convert).writeByte(presenceOffset, IS_PRESENT) : *this;
+        return from ? writeRecord(offset, from, convert).writeByte(presenceOffset, IS_PRESENT) : *this;
     }
 
     // ---- Send the request
@@ -233,7 +237,7 @@ public:
     RM_STATUS readWord(uint32_t offset, Number* to)
     {
         uint32_t value = 0;
-        if (markFailedUnless(to).readWords(offset, &value, 1) == RM_STATUS_OK)
+        if (markFailedIfNull(to).readWords(offset, &value, 1) == RM_STATUS_OK)
             *to = Number(value);
         return m_status;
     }
@@ -243,7 +247,7 @@ public:
     template <typename Record, typename Convert>
     RM_STATUS readRecord(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
-        if (const uint8_t* wire = markFailedUnless(to).findReplyBytes(offset, wireSize)) {
+        if (const uint8_t* wire = markFailedIfNull(to).findReplyBytes(offset, wireSize)) {
             Record received{};
             memcpy(static_cast<void*>(&received), wire, wireSize);
             convert(to, &received);

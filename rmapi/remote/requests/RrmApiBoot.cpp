@@ -29,7 +29,7 @@ RM_STATUS readBootParams(const Version& version, HBA_NAME host, HBA_NAME port, v
                          const char* callerName)
 {
     Request request(version.readFormat, host, port, callerName);
-    request.markFailedUnless(params).writeWord(SELECTOR, type);
+    request.markFailedIfNull(params).writeWord(SELECTOR, type);
     if (const uint8_t* wire = request.findReplyBytes(RECORD, getBootRecordSize(type, version.isSecond)))
         version.convert(params, wire, type, isLittleEndianHost());
     return request.status();

@@ -85,7 +85,7 @@ RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS
 {
     Request request(GET_ADDITIONAL, host, port);
     if (const uint8_t* wire =
-            request.markFailedUnless(params).findReplyBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
+            request.markFailedIfNull(params).findReplyBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
         params->version = byteSwap(params->version);  // agents send this number in the wrong byte order
     }
@@ -98,7 +98,7 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
     if (const uint8_t* received =
-            request.markFailedUnless(info).findReplyBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+            request.markFailedIfNull(info).findReplyBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
         std::copy_n(received, std::min(sizeof wire, request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).remaining()),
                     wire);
@@ -114,7 +114,7 @@ RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups
     if (groups)
         PackEtsPg(groups, wire);
     return Request(SET_ETS, host, port)
-        .markFailedUnless(groups)
+        .markFailedIfNull(groups)
         .writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire)
         .send();
 }
@@ -124,7 +124,7 @@ RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS*
     Request request(GET_FIP, host, port);
     // The packed fields are shorter than the struct. But agents send unused bytes after the fields, so that a complete
     // reply always has at least the size of the struct.
-    if (const uint8_t* wire = request.markFailedUnless(params).findReplyBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
+    if (const uint8_t* wire = request.markFailedIfNull(params).findReplyBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -136,7 +136,7 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
     if (params)
         PackFCoEFIPParams(params, wire);
     return Request(SET_FIP, host, port)
-        .markFailedUnless(params)
+        .markFailedIfNull(params)
         .writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire)
         .send();
 }

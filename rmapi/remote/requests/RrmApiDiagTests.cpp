@@ -43,28 +43,29 @@ RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, c
                     uint32_t* handle, const char* callerName = __builtin_FUNCTION())
 {
     const auto toWireBoolean = [](bool value) { return value ? UINT32_MAX : 0; };  // agents expect 0xFFFFFFFF for true
-    // Only START_TEST_ON_LANE has a field for the lane of a trunk. This field follows the code of the test, and so
-    // increases the offsets of all further fields.
-    const bool hasLane = format.opcode == START_TEST_ON_LANE.opcode;
-    const uint32_t laneFieldSize = hasLane ? sizeof(uint32_t) : 0;
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
     patternView(test.pattern).copy(pattern, sizeof pattern);
 
-    // Offsets in the payload of a request without a lane. The formats above contain the offsets of the port and the
-    // host.
-    constexpr uint32_t CODE = 4, LANE = 8, RECEIVED_HANDLE = 4;
+    // Offsets in the payload. The formats above contain the offsets of the port and the host.
+    constexpr uint32_t CODE = 4, RECEIVED_HANDLE = 4;
     constexpr uint32_t CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20, INFINITE = 44, PATTERN = 48;
+    // Only START_TEST_ON_LANE has a field for the lane of a trunk. It follows the code of the test, so all further
+    // fields have larger offsets.
+    constexpr uint32_t LANE = 8;
+    const bool hasLane = format.opcode == START_TEST_ON_LANE.opcode;
+    const auto afterLane = [hasLane](uint32_t offset) { return hasLane ? offset + sizeof(uint32_t) : offset; };
+
     Request request(format, host, port, callerName);
     if (hasLane)
         request.writeWord(LANE, test.lane);
-    return request.writeWord(CODE, test.code)
-        .writeWord(CYCLES + laneFieldSize, test.cycles)
-        .writeWord(STOP_ON_ERROR + laneFieldSize, toWireBoolean(test.stopOnError))
-        .writeWord(INTERNAL + laneFieldSize, toWireBoolean(test.internal))
-        .writeName(DESTINATION + laneFieldSize, test.destination)
-        .writeWord(INFINITE + laneFieldSize, toWireBoolean(test.infinite))
-        .writeBytes(PATTERN + laneFieldSize, pattern, sizeof pattern)
-        .readWord(RECEIVED_HANDLE, handle);
+    request.writeWord(CODE, test.code)
+        .writeWord(afterLane(CYCLES), test.cycles)
+        .writeWord(afterLane(STOP_ON_ERROR), toWireBoolean(test.stopOnError))
+        .writeWord(afterLane(INTERNAL), toWireBoolean(test.internal))
+        .writeName(afterLane(DESTINATION), test.destination)
+        .writeWord(afterLane(INFINITE), toWireBoolean(test.infinite))
+        .writeBytes(afterLane(PATTERN), pattern, sizeof pattern);
+    return request.readWord(RECEIVED_HANDLE, handle);  // also sends the request
 }
 
 // The kinds of loopback tests. The index is a value of RM_DIAG_LB_TYPE.

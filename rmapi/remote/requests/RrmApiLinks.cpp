@@ -33,7 +33,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     RM_TRUNK_INFO received{};
     // readWords() sends the request, and reads the numbers before the link map.
     if (const RM_STATUS failed =
-            request.markFailedUnless(info).readWords(RECORD, &received, NUMBERS_SIZE / sizeof(uint32_t)))
+            request.markFailedIfNull(info).readWords(RECORD, &received, NUMBERS_SIZE / sizeof(uint32_t)))
         return failed;
     if (received.portCount > TRUNK_MAX_LINKS || received.trunkCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -83,7 +83,7 @@ static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capaci
                                         uint32_t& recordLength)
 {
     constexpr uint32_t CAPACITY_OFFSET = 12;  // in the payload
-    if (const RM_STATUS failed = request.markFailedUnless(capacity).status())
+    if (const RM_STATUS failed = request.markFailedIfNull(capacity).status())
         return failed;
     if (const RM_STATUS failed = request.writeWord(CAPACITY_OFFSET, *capacity).send())
         return failed;
@@ -115,9 +115,9 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
 {
     constexpr uint32_t RECORD = 12;  // offset in the payload
     Request request(TRANSCEIVER, host, port);
+    request.markFailedIfNull(data);
     uint32_t length = 0;
-    if (const RM_STATUS failed =
-            sendAndGetRecordLength(request.markFailedUnless(data), size, TRANSCEIVER.replyCapacity, length))
+    if (const RM_STATUS failed = sendAndGetRecordLength(request, size, TRANSCEIVER.replyCapacity, length))
         return failed;
     if (const uint8_t* wire = request.findReplyBytes(RECORD, length))
         copyTransceiverData(wire, length, data);
@@ -131,11 +131,12 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     constexpr uint32_t MIN_REPLY_LENGTH = 2016;
     constexpr size_t RECORD_SIZE = sizeof(RM_SFF_DATA);
     Request request(TRUNK_TRANSCEIVERS, host, port);
+    request.markFailedIfNull(data);
     uint32_t recordLength = 0;
-    if (const RM_STATUS failed =
-            sendAndGetRecordLength(request.markFailedUnless(data), size, MIN_REPLY_LENGTH, recordLength))
+    if (const RM_STATUS failed = sendAndGetRecordLength(request, size, MIN_REPLY_LENGTH, recordLength))
         return failed;
-    // Each record occupies RECORD_SIZE bytes, but the reply can end after the data of the last record. So round up.
+    // Each record occupies RECORD_SIZE bytes, but only the first recordLength bytes contain data. The reply can end
+    // after the data of the last record. So round up.
     const size_t recordCount = (request.readReplyPayloadFrom(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
     // Agents send the number of lanes in little-endian byte order, although all other numbers are big-endian.
     const size_t lanes = std::min<size_t>(request.readReplyPayloadFrom(LANE_COUNT).u32le(), recordCount);

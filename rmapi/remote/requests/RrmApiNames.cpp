@@ -17,7 +17,7 @@ constexpr RequestFormat CAPABILITY_LIST = {CAPABILITIES, 0x201, CT_REQUEST_SIZE,
 RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value)
 {
     return Request(CAPABILITY, host, port)
-        .markFailedUnless(value, RM_STATUS_ERROR_NULL_BUFFER)
+        .markFailedIfNull(value, RM_STATUS_ERROR_NULL_BUFFER)
         .writeWord(FIRST_FIELD, tag)
         .readWord(FIRST_FIELD, value);
 }
@@ -25,7 +25,7 @@ RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t
 RM_STATUS RRM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values)
 {
     return Request(CAPABILITY_LIST, host, port)
-        .markFailedUnless(values, RM_STATUS_ERROR_NULL_BUFFER)
+        .markFailedIfNull(values, RM_STATUS_ERROR_NULL_BUFFER)
         .writeWord(FIRST_FIELD, count)
         .readBytes(FIRST_FIELD, values, std::min<uint32_t>(count, FEATURE_COUNT));
 }

@@ -27,7 +27,7 @@ static RM_STATUS readWwnStatus(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
     if (request.status() == RM_STATUS_OK)
-        return request.markFailedUnless(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
+        return request.markFailedIfNull(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
     ByteReader reply = request.readReplyPayloadFrom(NAMES_STATUS);
     const RM_WWN_STATUS received = reply.u32be();
     if (status && reply.ok() && request.exchange().reason() == CT_REASON_VENDOR)
@@ -42,7 +42,7 @@ RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capabilit
     // Send the request before checking the pointer: if the request fails and the pointer is null, the caller must get
     // the status of the request.
     request.send();
-    return request.markFailedUnless(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
+    return request.markFailedIfNull(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
 }
 
 // Reads one pair of names of a port, a WWPN and a WWNN. `kind` is a value of RM_WwnReadKind. It selects the pair, for

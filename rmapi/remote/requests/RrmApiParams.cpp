@@ -86,7 +86,8 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         trace(TRACE_REMOTE, "RRM_SetFwParam: Got a reject - not supported on remote host");
     // A reply that neither accepts nor rejects the request is invalid. So its vendor byte is not an error code.
-    return exchange.getErrorIfRejected(exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE);
+    const RM_STATUS errorCode = exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE;
+    return exchange.getErrorIfRejected(errorCode);
 }
 
 // Not supported: these statistics can only be read for ports of this host (see RmParams.h).

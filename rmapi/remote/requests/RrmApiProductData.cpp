@@ -1,7 +1,6 @@
 #include "rmapi/remote/requests/RrmApiProductData.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "rmapi/remote/ct/Request.h"
 
@@ -35,12 +34,13 @@ static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
 // again.
 static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* length, size_t swappedLength = 0)
 {
-    const RM_STATUS status = request.markFailedUnless(buffer && length).send();
+    const RM_STATUS status = request.markFailedIfNull(buffer).markFailedIfNull(length).send();
     if (!request.hasReply() || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT))
         return status;
     const CtExchange& exchange = request.exchange();
     const uint32_t size = std::max(exchange.replyLength(), DATA) - DATA;
-    const uint32_t capacity = std::exchange(*length, size);
+    const uint32_t capacity = *length;
+    *length = size;
     if (size > capacity)
         return RM_STATUS_ERROR_MORE_DATA;
     const uint8_t* data = exchange.readReplyFrom(DATA).take(size);

@@ -54,7 +54,7 @@ static void convertHostInfoToHostOrder(RM_VM_HOST_INFO* to, const RM_VM_HOST_INF
 RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info)
 {
     return Request(GET_HOST, host, port)
-        .markFailedUnless(info, NULL_BUFFER)
+        .markFailedIfNull(info, NULL_BUFFER)
         .readRecord(RECORD, info, convertHostInfoToHostOrder);
 }
 
@@ -163,17 +163,17 @@ static RM_STATUS readVirtualMachinesInPages(HBA_NAME host, HBA_NAME port, RM_VM_
     constexpr uint32_t FIRST_INDEX = 540;                                     // offset in the payload
     const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGE_MARK);  // so that PAGE_MARK can be added
     list->count = 0;
-    // The sum of the entries in all pages, including repeated entries. So the loop ends even if an agent sends the same
-    // page all the time.
+    // Unlike list->count, this number includes repeated entries. So the loop ends even if an agent sends the same page
+    // all the time.
     uint32_t received = 0;
     while (received < capacity) {
         Request request(LIST_MACHINES, host, port, callerName);
         const uint32_t missing = capacity - received;
+        // PAGE_MARK in the request allows the agent to send a page. In a reply, it means that the reply is a page.
         request.writeWord(ARGUMENT, missing + PAGE_MARK).writeWord(FIRST_INDEX, list->count);
         uint32_t countInReply = 0;
         if (const RM_STATUS failed = sendAndReadVirtualMachineCount(request, list, countInReply))
             return failed;
-        // If the reply contains only a page, its count also includes PAGE_MARK.
         const bool isEmpty = countInReply == 0 || countInReply == PAGE_MARK;
         if (isEmpty)
             break;
@@ -214,7 +214,7 @@ RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* k
 {
     return Request(FIND_MACHINE, host, port)
         .markFailedUnless(key && machine, NULL_BUFFER)
-        .writeDhchapRecord(ARGUMENT, key, copyUnchanged)
+        .writeRecord(ARGUMENT, key, copyUnchanged)
         .readRecord(RECORD, machine, convertByFields);
 }
 

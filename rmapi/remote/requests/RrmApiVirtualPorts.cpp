@@ -100,7 +100,7 @@ static RM_STATUS sendAndReceivePortAttributes(Request& request, uint32_t offset,
                                               const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint32_t STATUS = 352, RECEIVED_RECORD = 8;  // offsets in the payload of the reply
-    request.markFailedUnless(attributes, NULL_BUFFER).writeDhchapRecord(offset, attributes, convertByFields);
+    request.markFailedIfNull(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
     if (const RM_STATUS failed = sendAndReadStatus(request, STATUS, callerName))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", callerName);
@@ -113,7 +113,7 @@ static RM_STATUS createVirtualPort(const RequestFormat& format, HBA_NAME host, H
 {
     constexpr uint32_t RECORD = 24, NAME = 368;  // offsets in the payload
     Request request(format, host, port, callerName);
-    request.markFailedUnless(name, NULL_BUFFER).writeText(NAME, name, RM_VPORT_NAME_SIZE);
+    request.markFailedIfNull(name, NULL_BUFFER).writeText(NAME, name, RM_VPORT_NAME_SIZE);
     return sendAndReceivePortAttributes(request, RECORD, attributes, callerName);
 }
 
@@ -215,6 +215,15 @@ static void convertTargetToHostByteOrder(RM_FcpScsiEntry& target)
     target.OSDeviceName[sizeof target.OSDeviceName - 1] = '\0';
 }
 
+// Copies the targets of a page to the end of the list.
+static void appendTargets(const uint8_t* wire, uint32_t count, RM_VPORT_TARGET_LIST* list)
+{
+    RM_FcpScsiEntry* end = list->entries + list->count;
+    memcpy(end, wire, count * sizeof *end);
+    std::for_each_n(end, count, convertTargetToHostByteOrder);
+    list->count += count;
+}
+
 // Reads the next page of targets, and appends the targets to the list. Sets `moreFollow` to true if the agent has more
 // pages.
 static RM_STATUS readTargetListPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, uint32_t capacity,
@@ -254,13 +263,11 @@ static RM_STATUS readTargetListPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtu
         return RM_STATUS_ERROR_BAD_DATA;
     trace(TRACE_DETAIL, "\n%s: Swapping Response\n%s: rSize=%08x, nCopyBc=%08zx, NumRecvEntries=%u", CALLER_NAME,
           CALLER_NAME, exchange.replyLength(), copied * sizeof(RM_FcpScsiEntry), count);
-    RM_FcpScsiEntry* end = list->entries + list->count;
-    memcpy(end, entries, copied * sizeof *end);
-    std::for_each_n(end, copied, convertTargetToHostByteOrder);
-    list->count += copied;
+    appendTargets(entries, copied, list);
     // An empty page ends the list, even if it announces further pages. Otherwise, an agent that sends only such pages
     // would keep RRM_VPListTargets() in an endless loop.
-    moreFollow = count > 0 && receivedCount & MORE_FOLLOW;
+    const bool isEmptyPage = count == 0;
+    moreFollow = !isEmptyPage && receivedCount & MORE_FOLLOW;
     return RM_STATUS_OK;
 }
 

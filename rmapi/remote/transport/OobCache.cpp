@@ -137,9 +137,12 @@ int ConnectionCache::findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& pe
         lock.unlock();
         return connect(handle, peer, localPort);
     }
-    Entry* entry = isRetry ? nullptr : reserveIdleConnection(peer, localPort);
-    if (!entry && !isRetry)
-        entry = shareLeastUsedConnection(peer, localPort);
+    Entry* entry = nullptr;
+    if (!isRetry) {
+        entry = reserveIdleConnection(peer, localPort);
+        if (!entry)
+            entry = shareLeastUsedConnection(peer, localPort);
+    }
     const bool isNew = !entry;
     if (isNew)
         entry = &addPendingConnection(peer, localPort);
@@ -157,6 +160,7 @@ int ConnectionCache::findOrOpenConnection(uint32_t* handle, const RM_IP_INFO& pe
     }
     *handle = entry->handle;
     if (status != OOB_OK) {
+        // The entry has no connection. Without users, it is free for another connection.
         lock.lock();
         --entry->userCount;
     }
@@ -236,6 +240,7 @@ int ConnectionCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t 
 // request has failed on it, or keepsIdleConnectionsOpen() returns false.
 int ConnectionCache::release(uint32_t handle, bool hasFailed)
 {
+    // After a time-out, the connection may not be used again, because the reply can still arrive.
     hasFailed |= !allowsNewRequests(handle);
     const OobClock::time_point now = OobClock::now();
     auto lock = spinThenLock(m_mutex);
@@ -254,10 +259,10 @@ int ConnectionCache::release(uint32_t handle, bool hasFailed)
                 closeSurplusIdleConnections(now);
             return OOB_OK;
         }
-        entry->handle = 0;
+        entry->handle = 0;  // now the entry is free for another connection
     }
-    // Connections that are not in the cache are closed, too.
     lock.unlock();
+    // The connection is not in the cache, or no longer. So close it.
     return RizOBTcpSockCloseRemoteHost(handle);
 }
 

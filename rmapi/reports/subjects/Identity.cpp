@@ -81,7 +81,7 @@ static void setAdapterNameFromModelOrFamily(sAdapter& adapter, const AttributeVa
     adapter.set(adapterName, values.findText(VpdModelName).value_or(name));
 }
 
-static void setBootBiosVersion(sAdapter& adapter, const AttributeValues& values)
+static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
 {
     enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED, BOOT_NOT_PRESENT };
     const auto state = values.findNumber32(BootBiosState);
@@ -98,17 +98,17 @@ static void setBootBiosVersion(sAdapter& adapter, const AttributeValues& values)
 // Reads the attributes of an adapter through one of its ports or functions.
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
+    constexpr Fields PROGRAM_NAMES = {FIRMWARE, "SLI-1Name", "ULPFwVersion"};  // from the first to the last field
     reportTrace("HBAINFO_GetHBAAttributes(): for host " SHORTER_HOST_NAME " ", host.hostName.c_str());
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
     adapter.fillFromAttributes(ADAPTER, block);
-    // This selects all fields of the table from SLI-1Name to ULPFwVersion.
-    adapter.fillFromAttributes({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
+    adapter.fillFromAttributes(PROGRAM_NAMES, block);
     setAdapterNameFromModelOrFamily(adapter, block.values());
-    setBootBiosVersion(adapter, block.values());
-    // For a Quostin adapter, these attributes describe the firmware of its NIC functions. HBAINFO_GetFCHBAAttributes()
-    // reads the firmware of its Fibre Channel ports.
+    setBootVersion(adapter, block.values());
+    // For a Quostin adapter, `block` describes the firmware of its NIC functions. HBAINFO_GetFCHBAAttributes() reads
+    // the firmware of its Fibre Channel ports.
     if (!adapter.quostinAdapter) {
         adapter.fillFromAttributes({FIRMWARE, "CurrentVersion", "OperationalName"}, block);
     } else if (adapter.count(List::nicPorts)) {
@@ -134,7 +134,7 @@ RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _H
         return block.status();
     adapter.fillFromAttributes({FIRMWARE, "CurrentVersion", "KernelVersion"}, block);
     adapter.fillFromAttributes(DRIVER, block);
-    setBootBiosVersion(adapter, block.values());
+    setBootVersion(adapter, block.values());
     return RM_STATUS_OK;
 }
 

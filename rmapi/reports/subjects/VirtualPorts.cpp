@@ -18,32 +18,34 @@ Text formatTextWith1Or4ByteCharacters(Value value)
     return text;
 }
 
-// Adds the virtual ports of a port to its record, with the number of their targets.
-void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
+// Returns the number of targets of a virtual port, or std::nullopt if the targets cannot be read.
+static std::optional<size_t> countTargets(const HBA_NAME& port, const HBA_NAME& virtualPort, _HOSTINFO& host)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64;
     constexpr CRizTpThread* NOT_CANCELLABLE = nullptr;
+    CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry> targets(INITIAL_CAPACITY);
+    if (!targets)
+        return std::nullopt;  // not enough memory
+    // Some remote hosts do not report that the list is too small. So use FillCompletely(), which enlarges a full list.
+    const auto readTargets = [&](auto* list) { return callHost(host, RM_VPListTargets, port, virtualPort, list); };
+    const RM_STATUS status = targets.FillCompletely(NOT_CANCELLABLE, readTargets);
+    if (status != RM_STATUS_OK || !targets)  // there is no list if the memory was not sufficient for a larger one
+        return std::nullopt;
+    std::set<HBA_NAME> names;  // the list contains an entry for each LUN, so it can contain a target many times
+    for (const RM_FcpScsiEntry& target : targets.GetEntries())
+        names.insert(target.PortWWN);
+    return names.size();
+}
+
+// Adds the virtual ports of a port to its record, with the number of their targets.
+void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
+{
     reportTrace("HBAINFO_ListVports(): for host %s ", host.hostName.c_str());
     for (const RM_VPORT_ENTRY& entry : ListReply<RM_VPORT_LIST>(ONE_ENTRY_AT_FIRST, host, RM_VPList, port.name)) {
         Record& vport = port.add(List::vports);
         vport.fillFrom(sVPortEntry, entry);
-        // Some remote hosts do not report that the list of targets is too small. ListReply would then miss targets, but
-        // FillCompletely() repeats the call with a larger list.
-        CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry> targets(INITIAL_CAPACITY);
-        if (!targets)
-            continue;  // not enough memory
-        const auto readTargets = [&](auto* list) {
-            return callHost(host, RM_VPListTargets, port.name, entry.wwpn, list);
-        };
-        const RM_STATUS status = targets.FillCompletely(NOT_CANCELLABLE, readTargets);
-        // The status can be RM_STATUS_OK although there was not enough memory for a larger list. Then `targets`
-        // contains no list any more.
-        if (status != RM_STATUS_OK || !targets)
-            continue;
-        std::set<HBA_NAME> names;  // the list contains an entry for each LUN, so it can contain a target many times
-        for (const RM_FcpScsiEntry& target : targets.GetEntries())
-            names.insert(target.PortWWN);
-        vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(names.size()));
+        if (const auto targetCount = countTargets(port.name, entry.wwpn, host))
+            vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(*targetCount));
     }
 }
 

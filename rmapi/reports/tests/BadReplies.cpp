@@ -73,7 +73,7 @@ static const RequestUse REQUEST_USES[] = {
     // Converged adapters
     {opcodes::DCB_SETTINGS, {"DCB-Cobalink Series", "DCBFeature-Cobalink Series", "DCB", "DCBFeatures"}, {"DCB", "PG"}},
     {opcodes::FIP_SETTINGS, {"FIP"}, {"Port/FIP"}},
-    {opcodes::FCOE_FORWARDERS, {"FIP"}, {"Port/FIP"}},
+    {opcodes::FCOE_CONNECT_LIST, {"FIP"}, {"Port/FIP"}},
     {opcodes::PERSONALITIES, {ADAPTER}, {"Adapter"}},
     {opcodes::VIRTUAL_FUNCTIONS, {"VirtualFunctionList"}, {"VirtualFunction"}},
     {opcodes::VIRTUAL_FUNCTION, {"VirtualFunctionList"}, {"VirtualFunction"}},

@@ -60,8 +60,8 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
                             SECOND_TRANSCEIVER_DATA, "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC",
                             "VirtualFunctionList", "PHYData", SECOND_QEV, "ProfileManagement"));
 
-    // KZ10102 has FCoE and iSCSI functions, and so two elements. KZ16204 is a Quostin adapter, KZ14102 has only NIC
-    // functions, and KZ10103 is an iSCSI adapter.
+    // KZ10102 has FCoE and iSCSI functions, and so two elements. KZ16204 is a Quostin adapter, which has Fibre Channel
+    // ports and NIC functions. KZ14102 has only NIC functions, and KZ10103 is an iSCSI adapter.
     ASSERT_THAT(xml.findCells("/Adapter", {"Name"}),
                 ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
     const std::string adapter = "Hosts/Host/Adapter", ofEachAdapter = "BootCodeVersion AdapterInformation ";
@@ -100,7 +100,7 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
                 ElementsAre("NumberOfHosts=1", "NumberOfFabrics=1", "NumberOfAdapters=4", "NumberOfAdapterPorts=8",
                             "NumberOfTargetPorts=4"));
 
-    // The Fibre Channel ports and the NIC functions of the Quostin adapter have different firmware and drivers.
+    // The Fibre Channel ports and the NIC functions of KZ16204 have different firmware and drivers.
     EXPECT_THAT(csv.findCells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
     EXPECT_THAT(csv.findCells("Firmware row", {"CurrentVersion"}, "AdapterName", "KZ16204"), Each("12.8.351.47"));
     const Texts versionTitles = {"BootVersion", "DriverVersion", "DriverName"};
@@ -160,16 +160,29 @@ TEST_F(ReportOfConverged, ShowsIscsiLoginsAndSameValuesInBothDocuments)
     EXPECT_THAT(xml.findCells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}),
                 ElementsAre("Logged-In|192.168.20.5|3260", "Logged-In|192.168.20.5|3260"));
     EXPECT_THAT(xml.findCells("/Luns/LUN", {"SerialNumber", "Capacity"}), Contains("DB-0005|2048 GB"));
-    // The port of this adapter has the portal tag 123456789 and 80 redirected logins. The rows of both its logical HBAs
-    // show these values.
+    // The port of KZ10103 has the portal tag 123456789 and 80 redirected logins. The rows of both its logical HBAs show
+    // these values.
     EXPECT_THAT(
         csv.findCells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
         Each("123456789|80"));
     // The target of the new login is the fifth target in the report.
     EXPECT_THAT(xml.findCells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
-    // Each pair consists of a section (CSV) and an element (XML), which describe the same objects in the same order.
-    // Columns and attributes with the same title must have the same text.
+    // Checks a section (CSV) and an element (XML), which describe the same objects in the same order. Columns and
+    // attributes with the same title must have the same text.
+    const auto expectSameValues = [&](const std::string& section, const char* element) {
+        const Items rows = csv.findItems(section + " row"), elements = xml.findItems(element);
+        ASSERT_EQ(rows.size(), elements.size());
+        int comparedCount = 0;
+        for (size_t i = 0; i < rows.size(); ++i)
+            for (const auto& [title, text] : elements[i].cells) {
+                if (rows[i][title] == NO_SUCH_CELL)
+                    continue;
+                ++comparedCount;
+                EXPECT_EQ(rows[i][title], text) << title;
+            }
+        EXPECT_GE(comparedCount, 3) << "the two documents must have common titles";
+    };
     const struct {
         const char* section;
         const char* element;
@@ -196,17 +209,7 @@ TEST_F(ReportOfConverged, ShowsIscsiLoginsAndSameValuesInBothDocuments)
     };
     for (const auto& [section, element] : pairs) {
         SCOPED_TRACE(section);
-        const Items rows = csv.findItems(section + std::string(" row")), elements = xml.findItems(element);
-        ASSERT_EQ(rows.size(), elements.size());
-        int comparedCount = 0;
-        for (size_t i = 0; i < rows.size(); ++i)
-            for (const auto& [title, text] : elements[i].cells) {
-                if (rows[i][title] == NO_SUCH_CELL)
-                    continue;
-                ++comparedCount;
-                EXPECT_EQ(rows[i][title], text) << title;
-            }
-        EXPECT_GE(comparedCount, 3) << "the two documents must have common titles";
+        expectSameValues(section, element);
     }
 }
 
@@ -354,7 +357,8 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
     // Nearly all expected values are in converged_site.tree and the files that it includes, in simulation/scenarios.
     //
     // The simulated adapters do not have the attributes in this table, so the agent adds them to its replies. "t528" is
-    // the text with tag 528. The tags 840 and 841 are flags for the automatic negotiation of the speed.
+    // the text with tag 528, the version of the active firmware. The tags 840 and 841 are flags for the automatic
+    // negotiation of the speed.
     const std::pair<RM_AttributeTag, const char*> attributes[] = {
         {OperationalName, "t528"}, {SpFwVersion, "t563"}, {SpFwName, "t564"},    {UlpFwVersion, "t565"},
         {UlpFwName, "t566"},       {VNTagState, "1"},     {CnaPortStat840, "1"}, {CnaPortStat841, "0"},
@@ -427,9 +431,11 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
     EXPECT_THAT(profiles[0].listFrom("ProfileID"),
                 ElementsAre("ProfileID=21", "MCtype=None", "SRIOVState=Yes", "Port1=RoCE,", "Port2=NIC,"));
 
-    // The 10GBASE-T port has no transceiver.
+    // All transceivers of the host. The 10GBASE-T port, which belongs to the adapter KZ50217003, has none.
     EXPECT_THAT(csv.findCells(SECOND_TRANSCEIVER_DATA + std::string(" row"), {"SerialNumber"}),
                 ElementsAre("KZ50217001-1", "KZ50217006-0", "KZ50217003-0", "KZ50217005-0"));
+
+    // The temperature, voltage, current and power of a transceiver
     EXPECT_THAT(xml.findCells("/DiagnosticData"), Contains(" 63.00 C|  3.25 V|  6.50 mA|  0.75 mW|  0.50 mW"));
 
     // The name of the element with the PCI registers depends on the kind of function.

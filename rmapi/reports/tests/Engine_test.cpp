@@ -32,7 +32,7 @@ TEST_F(ReportEngine, ListsHostsOfFilesOnceAndProtectsLogAndPassword)
         // These two hosts reply.
         "10.71.0.2 # four: the agent\n"  // the name ends at the blank: "four:"
         "[fd71::2]:23333 # six\n"
-        // These hosts are repeated, by name or by address.
+        // These hosts are repeated. If a line has a name, only the name counts.
         "10.71.0.2 # six\n"
         "10.71.0.2\n"
         "fd71::2\n"
@@ -75,7 +75,8 @@ TEST_F(ReportEngine, ListsHostsOfFilesOnceAndProtectsLogAndPassword)
     EXPECT_THAT((Texts{std::to_string(known.port), known.userName, known.nameSpace, known.hostName, known.password}),
                 ElementsAre("5989", "admin", "root/space", "cim-one", "open-sesame"));
 
-    // In the XML document, only CIM hosts have the attribute "CIMProviderVersion". There is one such host.
+    // In the XML document, only CIM hosts have the attribute "CIMProviderVersion". There is one such host, and its
+    // version is empty.
     EXPECT_EQ(createReport(XML).findItems("/HostInformation", "CIMProviderVersion", "").size(), 1u);
 }
 
@@ -103,18 +104,17 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
-    // If several hosts with the same name reply, the report contains only the first of them in the list. A host that
-    // does not reply has a row without a name. The agent of 10.71.0.3 replies faster than the agent of the other
-    // addresses.
+    // The agent of 10.71.0.3 replies faster than the agent of the other addresses. In the list, the name of a host
+    // follows "#".
     const sim::TestAgent quickAgent("reports=10.71.0.3", NO_SETUP, "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
-        "10.71.0.1:23400 # twin\n"
+        "10.71.0.1:23400 # twin\n"  // does not reply
         "10.71.0.2 # twin\n"
-        "10.71.0.3 # twin\n"
+        "10.71.0.3 # twin\n"  // not in the report: the name is repeated
         "10.71.0.3 # single\n"
-        "fd71::2 # single\n"
-        "10.71.0.3\n");
+        "fd71::2 # single\n"  // not in the report: the name is repeated
+        "10.71.0.3\n");       // not in the report: the address is repeated
     // The statistics change from report to report.
     const auto readRowsExceptStatistics = [this] {
         Items items = createReport(CSV).items;
@@ -128,7 +128,7 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
     const NoMoreThreads noMoreThreads;
     EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());
 
-    // No agent replies at the address 10.71.0.1. The local host (reports-1) has no IP address.
+    // The host that does not reply has no name. The local host (reports-1) has no IP address.
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
 }

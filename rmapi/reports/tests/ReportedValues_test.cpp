@@ -116,6 +116,7 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                     "FirmwareStatus=Degraded", "QEVEnabled=", "NumberofPersonalities=0",
                     "CurrentPersonality=", "ConfiguredPersonality=", "SupportedPersonalities="));
 
+    // The first port
     const std::string zeros = ":00:00:00:00:00:00:00";
     std::string fc4Types = "76";  // a bitmap of 32 bytes, of which the reply sets only the first
     for (int i = 1; i < 32; ++i)
@@ -130,6 +131,7 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
         xml.findItems("/Port/Attributes").at(0).join({"BootVersion", "PortFCID", "DriverVersion", "FirmwareVersion"}),
         "534|00AB|533|522");
 
+    // Its firmware
     EXPECT_THAT(listFirstRow("Firmware", "AdapterName"),
                 ElementsAre("AdapterName=516", "PortWWN=70" + zeros, "CurrentVersion=522", "OperationalName=528",
                             "SLI-1Name=529", "SLI-2Name=530", "SLI-3Name=548", "KernelVersion=546",
@@ -140,6 +142,7 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                             "FCx86BIOSVersion=588", "FCEFIBIOSVersion=589", "FCFCODEVersion=590",
                             "ServiceProcessorFWName=564", "ULPFWName=566", "KernelVersion=546"));
 
+    // Its statistics
     EXPECT_THAT(
         listFirstRow("PortStatistics", "AdapterName"),
         ElementsAre("AdapterName=516", "PortWWN=70" + zeros, "TxFrames=1030", "TxWords=1032", "TxKBCount=1034",
@@ -263,17 +266,19 @@ TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
     // The reply contains a list of 64 entries, even if fewer entries are used.
     constexpr size_t MAX_PROGRAMS = 64, ENTRY_SIZE = 100;
     const auto makeText = [](std::string text) {
-        text.resize(24);
+        constexpr size_t FIELD_SIZE = 24;
+        text.resize(FIELD_SIZE);
         return formatHex(text);
     };
 
-    // In the second of the two entries, all words are 0xFFFFFFFF, and the texts are empty. The report shows the length
-    // as a signed number: -1.
+    // In the second of the two entries, the six words before the texts are 0xFFFFFFFF, and the rest is 0. The report
+    // shows the length as a signed number: -1.
     constexpr uint32_t COUNT = 2, NEXT = 0xA1, PREVIOUS = 0xA2, ADDRESS = 0xA3, LENGTH = 1024;
     constexpr uint32_t IS_WAKEUP_PROGRAM = 5;  // any number except 0 means that the adapter starts with this program
-    const std::string programId = makeWords({0x01000000, 0xFFFFFFFF});
-    const std::string firstEntry = makeWords({NEXT, PREVIOUS, ADDRESS, LENGTH}) + programId + makeText("a\tb\xE9") +
-                                   makeWords({IS_WAKEUP_PROGRAM}) + makeText("type") + makeText("1.2");
+    const std::string programId = makeWords({0x01000000, 0xFFFFFFFF}), description = makeText("a\tb\xE9"),
+                      type = makeText("type"), revision = makeText("1.2");
+    const std::string firstEntry = makeWords({NEXT, PREVIOUS, ADDRESS, LENGTH}) + programId + description +
+                                   makeWords({IS_WAKEUP_PROGRAM}) + type + revision;
     const std::string wordsOfSecondEntry = makeWords({~0u, ~0u, ~0u, ~0u, ~0u, ~0u});
     std::string list = firstEntry + wordsOfSecondEntry;
     list.resize(2 * MAX_PROGRAMS * ENTRY_SIZE, '0');  // each byte has two digits
@@ -298,10 +303,12 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     constexpr uint32_t STANDARD_PAUSE = 1, PFC = 2;                    // kinds of flow control (pause types)
     constexpr uint32_t PRIORITY_3 = 1 << 3, PRIORITIES_2_AND_3 = 0xC;  // bitmaps
     constexpr uint32_t ACCESS_PORT = 1, TRUNK_PORT = 2;
+    constexpr uint32_t STORED_FCOE_PRIORITY = 5, CURRENT_FCOE_PRIORITY = 6;
     constexpr uint32_t UNUSED = 0;
     const std::string general = makeWords({VERSION_1_2A3, UNUSED, UNUSED, UNUSED, AUTOMATIC, UNUSED, UNUSED, UNUSED});
-    const std::string stored = makeWords({STANDARD_PAUSE, PRIORITIES_2_AND_3, 5, TRUNK_PORT, UNUSED});
-    const std::string current = makeWords({PFC, PRIORITY_3, 6, ACCESS_PORT, UNUSED});
+    const std::string stored =
+        makeWords({STANDARD_PAUSE, PRIORITIES_2_AND_3, STORED_FCOE_PRIORITY, TRUNK_PORT, UNUSED});
+    const std::string current = makeWords({PFC, PRIORITY_3, CURRENT_FCOE_PRIORITY, ACCESS_PORT, UNUSED});
     constexpr size_t RECORD_OFFSET = 32;  // the reply contains the settings after this number of bytes
     setReply(opcodes::CHIP_SETTINGS, makeZeros(RECORD_OFFSET) + general + stored + current);
 
@@ -330,14 +337,10 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
         record.resize(2 * FIP_RECORD_SIZE, '0');  // each byte has two digits
         return SUCCESS + record;
     };
-    const std::string fabricAndSwitch =
-                          "1000000000000001"
-                          "2000000000000002",
-                      addressing =
-                          "03"
-                          "02";
-    const std::string unknownValue = "0007", vlanId = "03EA";
-    setReply(opcodes::CHIP_FIP, makeFipReply("01", fabricAndSwitch + addressing + unknownValue + vlanId));
+    const std::string fabricName = "1000000000000001", switchName = "2000000000000002";
+    const std::string supportedAddressing = "03", preferredAddressing = "02", unknownValue = "0007", vlanId = "03EA";
+    setReply(opcodes::CHIP_FIP, makeFipReply("01", fabricName + switchName + supportedAddressing + preferredAddressing +
+                                                       unknownValue + vlanId));
 
     // Each port has 13 rows: one with settings, nine with the priority groups, and three with FIP.
     //
@@ -390,7 +393,8 @@ TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
         agent.sendOrder("times " + opcode + " 1");  // then refuse one request
     };
     const auto createReportWithFailures = [&](Format format) {
-        const std::string statusAtByte120 = " 120 1";  // the library reads the status of this reply there
+        // Only this reply has a status word: RM_STATUS_ERROR (1), at byte 120.
+        const std::string statusAtByte120 = " 120 1";
         refuseOnlySecondRequest(opcodes::VIRTUAL_PORT_TARGETS, statusAtByte120);
         refuseOnlySecondRequest(opcodes::VIRTUAL_MACHINE);
         return createReport(format);

@@ -70,7 +70,8 @@ protected:
 
 TEST_F(ReportTitles, AreSameAndInSameOrderAsInTitlesFile)
 {
-    // For each header row and element, collectTitles() adds a line in the form of titles.txt to foundTitles.
+    // For each header row and element, collectTitles() adds a line in the form of titles.txt to foundTitles, such as
+    // "VPorts header: HostName, AdapterName, PortWWN".
 
     // This host has converged adapters. The first report is about adapters with all features, and the second report
     // about adapters without the features of the Brondel family.
@@ -100,7 +101,8 @@ TEST_F(ReportTitles, AreSameAndInSameOrderAsInTitlesFile)
         EXPECT_TRUE(foundTitles.contains(titles)) << "these titles are in no report: " << titles;
 
     // All titles in a report must be in titles.txt. There is one exception: titles.txt does not contain elements that
-    // never have attributes. The line for such an element in foundTitles is only "PLACE:".
+    // never have attributes. The line for such an element in foundTitles is only "PLACE:". But if titles.txt contains
+    // an element, it must not lose its attributes.
     const auto isListedPlace = [&](const std::string& placeAndColon) {
         return std::ranges::any_of(listedTitles,
                                    [&](const std::string& line) { return line.starts_with(placeAndColon); });

@@ -108,15 +108,15 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     for (size_t i = 0; i < TARGETS; ++i)
         EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i)) << "target " << i;
 
-    // The driver now reports a flag whose meaning is not known. A target with this flag has the device name of the
-    // local port. The second target has only this flag, so it is not listed.
+    // The next call tests two things together. First, the driver now reports a flag whose meaning is not known. A
+    // target with this flag has the device name of the local port. SECOND has only this flag, so it is not listed.
     const char* const FLAG_0x08 = "0x08";
     const char* const FLAG_0x08_AND_MAPPED = "0x0C";
     m_port.changeSetting("target.1.flags", FLAG_0x08);             // SECOND
     m_port.changeSetting("target.2.flags", FLAG_0x08_AND_MAPPED);  // DISK
 
-    // Without remote ports in sysfs, the device name of FIRST is made from its SCSI target number 0. The NVMe target
-    // has no such number, and so no device name.
+    // Second, there are no remote ports in sysfs. So the device name of FIRST is made from its SCSI target number 0.
+    // The NVMe target has no such number, and so no device name.
     std::filesystem::rename("/sys/class/fc_remote_ports", "/sys/class/gone");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS - 1);
@@ -125,7 +125,8 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     EXPECT_EQ(findDeviceName(list, NVME), "Not Available");
     std::filesystem::rename("/sys/class/gone", "/sys/class/fc_remote_ports");
 
-    // The device names of an old driver consist of the host, the bus 0 and the SCSI target number 3.
+    // The device names of an old driver consist of the host, the bus and the SCSI target number. BOTH_PROTOCOLS has the
+    // number 3, because it follows DISK: NVME has no number.
     strcpy(m_port->driverVersion, "7.4.1");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(findDeviceName(list, BOTH_PROTOCOLS), m_hostDevice + "0,3");
@@ -150,14 +151,15 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
     EXPECT_THAT(listTargets(UNUSED_BIT | NODES_ALL),
                 ElementsAre(FIRST, SECOND, DISK, NVME, BOTH_PROTOCOLS, WITHOUT_LUNS));
 
-    // The port sees ten more SCSI targets. The function first creates a list for only 8 targets, so it must create a
-    // larger one. Only NVME is not a SCSI target.
+    // The port sees ten more SCSI targets. Internally, the function first creates a list for only 8 targets, so it must
+    // create a larger one. Only NVME is not a SCSI target.
     constexpr uint32_t NEW_TARGETS = 10, ALL_TARGETS = TARGETS + NEW_TARGETS, SCSI_TARGETS = ALL_TARGETS - 1;
+    constexpr uint32_t TOO_SMALL = SCSI_TARGETS - 1;
     const std::vector<sim::Lun> oneLun{{.number = 0}};
     for (uint32_t i = 0; i < NEW_TARGETS; ++i)
         addTarget(m_port, oneLun);
     NodeList list;
-    list->NumberOfEntries = SCSI_TARGETS - 1;
+    list->NumberOfEntries = TOO_SMALL;
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, SCSI_TARGETS);
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_OK);

@@ -95,7 +95,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 22, .d_id = 0x010203}, .expectedResult = RM_STATUS_OK},
         {.binding = {.Type = NODE_BY_WWNN, .targetID = 23, .wwnn = {{9}}}, .expectedResult = RM_STATUS_OK},
         {.binding = {.Type = NODE_BY_D_ID_AL_PA, .targetID = 24, .d_id = 0x010204}, .expectedResult = RM_STATUS_OK},
-        // The driver refuses these bindings, because of the faults below.
+        // The driver refuses these bindings, because of the faults below. They cause its seventh and eighth call: there
+        // is no call for the binding with the invalid type.
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 25, .d_id = 0x010205},
          .expectedResult = RM_STATUS_ERROR_RESOURCE_ALLOCATION},
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 26, .d_id = 0x010206}, .expectedResult = RM_STATUS_ERROR},
@@ -112,8 +113,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         expectedResults.push_back(rows[i].expectedResult);
     }
 
-    // The driver does not receive the binding with the invalid type. It refuses the seventh call with EIO and the
-    // eighth with EPERM. The seventh call uses up the first fault, so the second fault also skips only six calls.
+    // The seventh call fails with EIO, and the eighth with EPERM. The second fault also skips only six calls, because
+    // it does not count the call that the first fault lets fail.
     constexpr uint32_t CALLS_BEFORE = 6;
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EIO});
     sim::injectFault({.call = "AddBind", .skip = CALLS_BEFORE, .times = 1, .result = KDL_FAILED, .status = EPERM});

@@ -94,7 +94,6 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 
     // The target does not have this LUN.
     EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR_NOT_FOUND), "");
-    takeReadCount();
 
     // The unknown LUN causes the names to be read again, but reading fails. After that, the other names must still be
     // found.
@@ -108,6 +107,7 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
     EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR_NOT_FOUND), "");
     EXPECT_EQ(readDeviceName(port, newTarget, 0, RM_STATUS_ERROR_NOT_FOUND), "");
 
+    // The port does not exist.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
     char name[DEVICE_NAME_SIZE];
     EXPECT_EQ(getOSDeviceName(UNKNOWN_PORT, newTarget, 0, name), RM_STATUS_ERROR_WWN_FORMAT);

@@ -113,11 +113,8 @@ TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 
 TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
-    // To change both lists, the library calls the driver twice, and one of these calls fails. Neither list may have
-    // changed in the end.
-    //
-    // A call that returns KDL_OAS_INITIATOR_LOST or KDL_OAS_TARGET_LOST can have changed the LUN nevertheless
-    // (CHANGED). The library can only restore the current list, so no row tests SECOND_CALL with CHANGED.
+    // To change both lists, the library first changes the current list, and then the configured list. One of these two
+    // calls of the driver fails. Neither list may have changed in the end.
     const char* const SET_STATE = "KDL_SetOASLun";                    // called by setState()
     const char* const SET_INFO = "KDL_SetOASLunV2";                   // called by setInfo()
     enum FailingCall : uint32_t { FIRST_CALL = 0, SECOND_CALL = 1 };  // the number of calls that succeed before
@@ -126,6 +123,8 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
         const char* driverCall;
         FailingCall failingCall;
         int result;
+        // A call that returns KDL_OAS_INITIATOR_LOST or KDL_OAS_TARGET_LOST can have changed the list nevertheless. No
+        // row tests this for SECOND_CALL, because the library cannot restore the configured list.
         bool callTakesEffect;
         RM_STATUS expectedStatus;
     } rows[] = {

@@ -59,8 +59,8 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
 
 TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
 {
-    // In an outage, each function reports a failure in its usual way. If the outage has the status OUTAGE_BUSY, some
-    // functions return a different failure.
+    // In an outage, each function reports a failure in its usual way. GetCfgParam() returns 0 after a failure. If the
+    // outage has the status OUTAGE_BUSY, only KDL_IssueMboxWithRetryV2() returns a different value.
     const struct {
         const char* call;
         int command, result, resultIfBusy;

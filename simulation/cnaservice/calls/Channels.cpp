@@ -56,12 +56,12 @@ const Setting id(CONFIGURED, "ProfileId", ANY_TEXT, [](Node& profile, const std:
 
 const Setting portChannelMode("Port", "MCType", ANY_TEXT, [](Node& port, const std::string& text) -> CallResult {
     throwUnlessInConfiguredProfile(port);
-    return setChannelMode(port, text);
+    return setChannelModeInProfile(port, text);
 });
 
 const Setting protocol("Function", "Protocol", ANY_TEXT, [](Node& function, const std::string& text) -> CallResult {
     throwUnlessInConfiguredProfile(*function.parent());
-    return setProtocol(function, text);
+    return setProtocolInProfile(function, text);
 });
 
 const Setting functionSriovState("Function", "SRIOVState", "Enabled|Disabled",

@@ -104,8 +104,8 @@ std::optional<Fault> Service::recordRequestAndGetFaultAfterDelay(const Request& 
             continue;
         }
         const Fault currentFault = fault;
-        const bool appliesToAllRequests = fault.times == 0;
-        if (!appliesToAllRequests) {
+        const bool isPermanent = fault.times == 0;
+        if (!isPermanent) {
             --fault.times;
             if (fault.times == 0)
                 m_faults.erase(int(number));

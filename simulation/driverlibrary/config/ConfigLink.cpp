@@ -114,6 +114,37 @@ uint8_t handleDportTestRequest(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, handleDportTestRequest);
 
+// The results of a D_Port test consist of a header, and of a record for each phase of the test.
+constexpr size_t DPORT_HEADER_SIZE = 16, DPORT_PHASE_SIZE = 12;
+
+// Writes invented results for a test with this number of phases.
+void writeDportResults(std::vector<uint8_t>& content, uint8_t phaseCount)
+{
+    constexpr uint8_t PASSED = 1, HAS_ERROR_COUNTERS = 1;
+    constexpr struct {
+        uint8_t result, phase, flags;
+        uint32_t latencyOrLocalErrors, remoteErrors;
+    } PHASES[] = {
+        {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, HAS_ERROR_COUNTERS, 0, 3}};
+    ByteWriter out(content.data(), content.size());
+    out.u8(PASSED);
+    out.u8(phaseCount);
+    out.u16le(0);
+    out.u32le(1200);  // round trip time in ns
+    out.u32le(20);    // length of the cable in m
+    out.u16le(2112);  // frame size
+    out.u16le(8);     // number of buffers
+    for (uint8_t i = 0; i < phaseCount; ++i) {
+        const auto& phase = PHASES[i % std::size(PHASES)];
+        out.u8(phase.result);
+        out.u8(phase.phase);
+        out.u8(phase.flags);
+        out.u8(0);
+        out.u32le(phase.latencyOrLocalErrors);
+        out.u32le(phase.remoteErrors);
+    }
+}
+
 // Reports the results of a D_Port test, or CONFIG_BUSY while the test is running. The test ends after "dport-questions"
 // requests for its results.
 uint8_t readDportResults(Port& port, ConfigCommand& command)
@@ -133,37 +164,11 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
     if (test.running)
         test = {.running = 0, .finished = 1, .resultRequests = 0};
 
-    // The response consists of a header, and of a record for each phase of the test. All values are invented.
-    constexpr size_t HEADER_SIZE = 16, PHASE_SIZE = 12;
-    constexpr uint8_t PASSED = 1, ERROR_COUNTERS = 1;
-    constexpr struct {
-        uint8_t result, phase, flags;
-        // The numbers of errors that the local and the remote port have found. Without the flag ERROR_COUNTERS, the
-        // first value is the latency.
-        uint32_t first, second;
-    } PHASES[] = {
-        {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};
-    const auto count = static_cast<uint8_t>(port.getNumericSetting("dport-phases", std::size(PHASES)));
-    std::vector<uint8_t> content(HEADER_SIZE + count * PHASE_SIZE);
-    if (test.finished) {
-        ByteWriter out(content.data(), content.size());
-        out.u8(PASSED);
-        out.u8(count);
-        out.u16le(0);
-        out.u32le(1200);  // round trip time in ns
-        out.u32le(20);    // length of the cable in m
-        out.u16le(2112);  // frame size
-        out.u16le(8);     // number of buffers
-        for (uint8_t i = 0; i < count; ++i) {
-            const auto& phase = PHASES[i % std::size(PHASES)];
-            out.u8(phase.result);
-            out.u8(phase.phase);
-            out.u8(phase.flags);
-            out.u8(0);
-            out.u32le(phase.first);
-            out.u32le(phase.second);
-        }
-    }
+    constexpr uint32_t DEFAULT_PHASES = 4;
+    const auto phaseCount = static_cast<uint8_t>(port.getNumericSetting("dport-phases", DEFAULT_PHASES));
+    std::vector<uint8_t> content(DPORT_HEADER_SIZE + phaseCount * DPORT_PHASE_SIZE);
+    if (test.finished)  // if there was no test, the response consists of zeros
+        writeDportResults(content, phaseCount);
     return fillResponse(command, content);
 }
 const ConfigHandler onDportResults(CONFIG_FCOE, 0x28, readDportResults);

@@ -69,6 +69,21 @@ uint8_t runIfFlashObjectsSupported(Port& port, ConfigCommand& command)
     return getAbilities(port).objects ? Command(port, command) : refuseUnsupported(command);
 }
 
+// Writes an entry of the list of objects. `out` has ENTRY_SIZE bytes.
+void writeDirectoryEntry(const Port& port, const ObjectEntry& entry, uint8_t* out)
+{
+    constexpr size_t KIND = 3, SIZE = 4, NAME = 8, REVISION = 32;  // offsets
+    constexpr uint8_t DIRECTORY = 1 << 5;
+    constexpr size_t MAX_REVISION_LENGTH = 31;
+    memset(out, 0, ENTRY_SIZE);
+    out[KIND] = entry.isDirectory ? DIRECTORY : 0;
+    storeLe(out + SIZE, static_cast<uint32_t>(entry.size));
+    memcpy(out + NAME, entry.name.c_str(), std::min(entry.name.size(), REVISION - NAME - 1));
+    // All objects have the version of the firmware as their revision. This is a simplification of the simulation.
+    memcpy(out + REVISION, port->firmwareVersion, strnlen(port->firmwareVersion, MAX_REVISION_LENGTH));
+}
+
+// Writes the entries to the buffer ConfigCommand::extra. The response itself contains only their number.
 uint8_t listDirectory(Port& port, ConfigCommand& command)
 {
     const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
@@ -89,20 +104,8 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
     const size_t bufferCapacity = request.bufferSize / ENTRY_SIZE;
     const size_t maxCount = getTransferLimit(port);  // for this command, the limit is a number of entries
     const size_t count = std::min({requestedCount, remainingCount, bufferCapacity, maxCount});
-    for (size_t i = 0; i < count; ++i) {
-        // Offsets in an entry.
-        constexpr size_t KIND = 3, SIZE = 4, NAME = 8, REVISION = 32;
-        constexpr uint8_t DIRECTORY = 1 << 5;
-        constexpr size_t MAX_REVISION_LENGTH = 31;
-        const ObjectEntry& entry = entries[begin + i];
-        uint8_t* out = command.extra + i * ENTRY_SIZE;
-        memset(out, 0, ENTRY_SIZE);
-        out[KIND] = entry.isDirectory ? DIRECTORY : 0;
-        storeLe(out + SIZE, static_cast<uint32_t>(entry.size));
-        memcpy(out + NAME, entry.name.c_str(), std::min(entry.name.size(), REVISION - NAME - 1));
-        // All objects have the version of the firmware as their revision. This is a simplification of the simulation.
-        memcpy(out + REVISION, port->firmwareVersion, strnlen(port->firmwareVersion, MAX_REVISION_LENGTH));
-    }
+    for (size_t i = 0; i < count; ++i)
+        writeDirectoryEntry(port, entries[begin + i], command.extra + i * ENTRY_SIZE);
     storeLe(content.data(), static_cast<uint16_t>(count));
     return fillResponse(command, content);
 }
@@ -134,6 +137,14 @@ uint8_t readFlashObject(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runIfFlashObjectsSupported<readFlashObject>);
 
+// Returns what must happen before the adapter uses the new content of an object.
+Activation getActivationOfObject(const Port& port, const std::string& name)
+{
+    if (name == FIRMWARE_OBJECT)
+        return getFirmwareActivation(port);
+    return {.neededReset = static_cast<uint8_t>(port.getNumericSetting("object-activation")), .hasOtherChanges = 0};
+}
+
 // Writes a piece of an object. The object keeps its old content until the last piece was written. If the last piece has
 // the flag NO_COMMIT, the object does not change at all.
 uint8_t writeFlashObject(Port& port, ConfigCommand& command)
@@ -142,7 +153,9 @@ uint8_t writeFlashObject(Port& port, ConfigCommand& command)
     constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets of the members of Activation in the response
     const ObjectRequest request = parseFlashObjectRequest(command, BufferDescriptors::Present);
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
+    // If the piece is too long, only its beginning is written. The caller then sends the rest.
     const size_t length = std::min(requestedLength, getTransferLimit(port));
+    const bool isWholePiece = length == requestedLength;
     if (!request.isValid || requestedLength > request.bufferSize ||
         !writeFlashObjectPiece(port, request.name, request.offset, command.extra, length))
         return CONFIG_BAD_FIELD;
@@ -150,17 +163,15 @@ uint8_t writeFlashObject(Port& port, ConfigCommand& command)
     std::vector<uint8_t> content(8);
     storeLe(&content[0], static_cast<uint32_t>(length));
     const bool mustCommit = (request.lengthAndFlags & (LAST | NO_COMMIT)) == LAST;
-    if (mustCommit && length == requestedLength) {
+    if (mustCommit && isWholePiece) {
         const ImageVerdict verdict = request.name == FIRMWARE_OBJECT ? checkFirmwareImage(port) : ImageVerdict::Good;
         if (verdict != ImageVerdict::Good)
             return refuse(command, CONFIG_FAILED,
                           verdict == ImageVerdict::Damaged ? ADDITIONAL_BAD_SIGNATURE : ADDITIONAL_OTHER_DEVICE);
         commitFlashObject(port, request.name);
-        content[NEEDED_RESET] = static_cast<uint8_t>(port.getNumericSetting("object-activation"));
-        if (request.name == FIRMWARE_OBJECT) {
-            content[NEEDED_RESET] = getFirmwareActivation(port).neededReset;
-            content[OTHER_CHANGES] = getFirmwareActivation(port).hasOtherChanges;
-        }
+        const Activation activation = getActivationOfObject(port, request.name);
+        content[NEEDED_RESET] = activation.neededReset;
+        content[OTHER_CHANGES] = activation.hasOtherChanges;
     }
     return fillResponse(command, content);
 }

@@ -40,6 +40,7 @@ std::map<int, ConfigFunction>& getRegisteredHandlers()
     return all;
 }
 
+// Returns where the request begins: in the mailbox itself (an embedded request), or in the data area after it.
 size_t getConfigHeaderOffset(const Mailbox& mailbox)
 {
     return mailbox.bytes[FORM] & EMBEDDED ? EMBEDDED_HEADER : DATA_AREA;
@@ -64,19 +65,10 @@ void replaceRequestByResponse(Mailbox& mailbox, const ConfigCommand& command)
     fillRestWithMeaninglessBytes(mailbox.bytes, payload + payloadSize, end);
 }
 
-uint16_t handleConfigCommand(Port& port, Mailbox& mailbox)
+// Returns the command for a handler. `request` contains the header and the payload, up to the end of the mailbox.
+ConfigCommand makeConfigCommand(Mailbox& mailbox, const std::vector<uint8_t>& request, std::vector<uint8_t>& response)
 {
     const size_t header = getConfigHeaderOffset(mailbox);
-    const size_t payload = header + HEADER_SIZE;
-    if (port->sliMode < 4 || payload > mailbox.size)
-        return MAILBOX_UNKNOWN_COMMAND;
-    // The mailbox contains the length of header and payload. For long requests, it contains LARGEST_EMBEDDED instead.
-    const uint64_t requestSize = HEADER_SIZE + uint64_t{mailbox.u32(header + REQUEST_LENGTH)};
-    if (mailbox.u32(PAYLOAD_LENGTH) < std::min<uint64_t>(requestSize, LARGEST_EMBEDDED))
-        return MAILBOX_FAILED;
-
-    const std::vector<uint8_t> request(mailbox.bytes + header, mailbox.bytes + mailbox.size);
-    std::vector<uint8_t> response(mailbox.size - payload);
     ConfigCommand command{};
     command.request = request.data() + HEADER_SIZE;
     command.requestSize = request.size() - HEADER_SIZE;
@@ -90,7 +82,23 @@ uint16_t handleConfigCommand(Port& port, Mailbox& mailbox)
         command.extra = mailbox.bytes + DATA_AREA;
         command.extraSize = mailbox.size - DATA_AREA;
     }
+    return command;
+}
 
+uint16_t handleConfigCommand(Port& port, Mailbox& mailbox)
+{
+    const size_t header = getConfigHeaderOffset(mailbox);
+    const size_t payload = header + HEADER_SIZE;
+    if (port->sliMode < 4 || payload > mailbox.size)
+        return MAILBOX_UNKNOWN_COMMAND;
+    // The mailbox contains the length of header and payload. For long requests, it contains LARGEST_EMBEDDED instead.
+    const uint64_t claimedSize = HEADER_SIZE + uint64_t{mailbox.u32(header + REQUEST_LENGTH)};
+    if (mailbox.u32(PAYLOAD_LENGTH) < std::min<uint64_t>(claimedSize, LARGEST_EMBEDDED))
+        return MAILBOX_FAILED;
+
+    const std::vector<uint8_t> request(mailbox.bytes + header, mailbox.bytes + mailbox.size);
+    std::vector<uint8_t> response(mailbox.size - payload);
+    ConfigCommand command = makeConfigCommand(mailbox, request, response);
     const auto handler = getRegisteredHandlers().find(getConfigCommandCode(mailbox));
     const uint8_t status =
         handler == getRegisteredHandlers().end() ? refuseUnsupported(command) : handler->second(port, command);

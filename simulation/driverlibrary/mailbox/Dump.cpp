@@ -31,7 +31,7 @@ constexpr uint8_t TYPE_MASK = 0xF;
 constexpr uint16_t SENSOR_ENTRY = 0x1040;
 
 // Returns the number of bytes that the caller requested, or the size of the caller's buffer if the buffer is smaller.
-size_t getReplyCapacity(const Mailbox& mailbox)
+size_t getMaxReplySize(const Mailbox& mailbox)
 {
     const size_t requested = size_t{mailbox.u32(LENGTH)} * 4;
     const size_t mailboxCapacity = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
@@ -42,7 +42,7 @@ size_t getReplyCapacity(const Mailbox& mailbox)
 uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t offset = 0)
 {
     offset = std::min(offset, content.size());
-    const size_t size = std::min(getReplyCapacity(mailbox), content.size() - offset);
+    const size_t size = std::min(getMaxReplySize(mailbox), content.size() - offset);
     uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
     std::copy_n(content.data() + offset, size, data);
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
@@ -89,28 +89,37 @@ uint32_t getReportedLength(const Port& port, uint32_t rightLength)
     return static_cast<uint32_t>(port.getNumericSetting("claimed-length", rightLength));
 }
 
+uint16_t replyWithMemory(const Port& port, Mailbox& mailbox)
+{
+    const uint32_t requestedWords = mailbox.u32(LENGTH);
+    std::vector<uint8_t> content(getMaxReplySize(mailbox));
+    readMemory(port, mailbox.u32(ADDRESS), content.data(), content.size());
+    replyWithContent(mailbox, content);
+    // For memory, the reply contains the number of words. replyWithContent() has written the number of bytes.
+    mailbox.put32(LENGTH, std::min(requestedWords, static_cast<uint32_t>(content.size() / 4)));
+    return MAILBOX_OK;
+}
+
+uint16_t replyWithRegion(const Port& port, Mailbox& mailbox)
+{
+    std::vector<uint8_t> content;
+    const RegionResult result = readConfigRegion(port, mailbox.u16(NUMBER), content);
+    if (result != RegionResult::Ok)
+        return convertToMailboxStatus(result);
+    replyWithContent(mailbox, content, mailbox.u16(OFFSET));
+    // replyWithContent() has written the right length. A test can replace it by a wrong one.
+    mailbox.put32(LENGTH, getReportedLength(port, mailbox.u32(LENGTH)));
+    return MAILBOX_OK;
+}
+
 uint16_t handleDumpCommand(Port& port, Mailbox& mailbox)
 {
     std::vector<uint8_t> content;
     switch (mailbox.u8(TYPE) & TYPE_MASK) {
-        case DUMP_MEMORY: {
-            const uint32_t words = mailbox.u32(LENGTH);
-            content.resize(getReplyCapacity(mailbox));
-            readMemory(port, mailbox.u32(ADDRESS), content.data(), content.size());
-            replyWithContent(mailbox, content);
-            // For memory, the reply contains the number of words, and not the number of bytes.
-            mailbox.put32(LENGTH, std::min(words, static_cast<uint32_t>(content.size() / 4)));
-            return MAILBOX_OK;
-        }
-        case DUMP_REGION: {
-            const RegionResult result = readConfigRegion(port, mailbox.u16(NUMBER), content);
-            if (result != RegionResult::Ok)
-                return convertToMailboxStatus(result);
-            replyWithContent(mailbox, content, mailbox.u16(OFFSET));
-            // replyWithContent() has written the right length. A test can replace it by a wrong one.
-            mailbox.put32(LENGTH, getReportedLength(port, mailbox.u32(LENGTH)));
-            return MAILBOX_OK;
-        }
+        case DUMP_MEMORY:
+            return replyWithMemory(port, mailbox);
+        case DUMP_REGION:
+            return replyWithRegion(port, mailbox);
         case DUMP_TRANSCEIVER:
             if (!readTransceiver(port, port->portNumber, mailbox.u16(NUMBER), content))
                 return MAILBOX_NOT_SUPPORTED;

@@ -21,12 +21,12 @@ constexpr size_t PROGRAM = 16;
 enum Step : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
 enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_RUNNING = 10, COPY_DONE = 11 };
 
-// The caller sends the command five times. This table contains the step in each command, and the progress in its reply.
+// The caller sends five commands, with these steps in this order. The reply to each command reports the progress.
 // clang-format off
 constexpr struct {
     Step step;
     Progress progress;
-} COMMANDS[] = {
+} EXPECTED_COMMANDS[] = {
     {START, ERASE_STARTED},
     {CONTINUE_ERASE, ERASE_STARTED},
     {CONTINUE_ERASE, ERASE_COMPLETE},
@@ -36,8 +36,8 @@ constexpr struct {
 // clang-format on
 
 struct CopyRecord {
-    uint32_t context;      // the context word that the next command must contain; 0 if no copy is running
-    uint32_t lastCommand;  // index in COMMANDS
+    uint32_t context;           // the context word that the next command must contain; 0 if no copy is running
+    uint32_t lastCommandIndex;  // index in EXPECTED_COMMANDS
     ProgramId program;
 };
 
@@ -54,16 +54,17 @@ uint16_t copyBootBiosToExpansionRom(Port& port, Mailbox& mailbox)
         FlashChange(port).flash.expansionRom = {};
         // The context word can be any number except 0. This number is different for each program and each port.
         const uint32_t context = program.first ^ static_cast<uint32_t>(port.index() + 1);
-        copy = {.context = context, .lastCommand = 0, .program = program};
+        copy = {.context = context, .lastCommandIndex = 0, .program = program};
     } else {
         const bool isContextRight = copy.context && mailbox.u32(CONTEXT) == copy.context;
-        if (!isContextRight || step != COMMANDS[copy.lastCommand + 1].step)
+        const bool isStepRight = step == EXPECTED_COMMANDS[copy.lastCommandIndex + 1].step;
+        if (!isContextRight || !isStepRight)
             return MAILBOX_FAILED;
-        ++copy.lastCommand;
+        ++copy.lastCommandIndex;
     }
     // Each reply contains a new context word, which the next command must contain.
     ++copy.context;
-    const Progress progress = COMMANDS[copy.lastCommand].progress;
+    const Progress progress = EXPECTED_COMMANDS[copy.lastCommandIndex].progress;
     std::fill(mailbox.bytes + HEADER_SIZE, mailbox.bytes + mailbox.size, uint8_t{0});
     mailbox.put32(CONTEXT, copy.context);
     mailbox.u8(PROGRESS) = progress;

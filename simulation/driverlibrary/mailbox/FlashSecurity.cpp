@@ -53,20 +53,22 @@ uint16_t replaceFirmwareKey(const Port& port, Mailbox& mailbox)
     constexpr size_t MAX_NAME_LENGTH = 64;
     constexpr char EXPECTED_FORM[] = "200201002802";  // the same bytes for each key, in hexadecimal digits
     Flash& flash = getFlash(port);
-    if (flash.key + 1 == DOWNLOAD_KEYS.size())
+    const bool isLastKey = flash.key + 1 == DOWNLOAD_KEYS.size();
+    if (isLastKey)
         return MAILBOX_FAILED;
     const DownloadKey& next = DOWNLOAD_KEYS[flash.key + 1];
 
+    // The mailbox contains the name, the parameters and the key in three different byte orders. See characterAt() for
+    // the name. The bytes of the parameters are in reverse order, and those of the key in their normal order.
     std::string name(std::min<size_t>(mailbox.u16(NAME_LENGTH), MAX_NAME_LENGTH), '\0');
     for (size_t i = 0; i < name.size(); ++i)
         name[i] = static_cast<char>(characterAt(mailbox, NAME, i));
-    // The mailbox contains the bytes of the parameters in reverse order, but those of the key in their normal order.
     uint8_t parameters[KEY - PARAMETERS];
     std::reverse_copy(mailbox.bytes + PARAMETERS, mailbox.bytes + KEY, parameters);
-    const bool isRightKey = hexText(mailbox.bytes + FORM, NAME_LENGTH - FORM) == EXPECTED_FORM && name == next.name &&
-                            hexText(parameters, sizeof parameters) == next.parameters &&
-                            hexText(mailbox.bytes + KEY, NAME - KEY) == next.key;
-    if (!isRightKey)
+    const bool isFormRight = hexText(mailbox.bytes + FORM, NAME_LENGTH - FORM) == EXPECTED_FORM;
+    const bool areParametersRight = hexText(parameters, sizeof parameters) == next.parameters;
+    const bool isKeyRight = hexText(mailbox.bytes + KEY, NAME - KEY) == next.key;
+    if (!isFormRight || name != next.name || !areParametersRight || !isKeyRight)
         return MAILBOX_FAILED;
     ++flash.key;
     ++flash.keyChangeCount;

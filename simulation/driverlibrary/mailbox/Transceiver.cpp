@@ -22,7 +22,7 @@ struct Number {
 struct Text {
     uint8_t offset;
     uint8_t width;
-    const char* value;
+    std::string value;
 };
 
 constexpr char VENDOR[] = "DOVOVE OPTICS";
@@ -34,7 +34,7 @@ void putTexts(std::vector<uint8_t>& page, std::initializer_list<Text> texts)
 {
     for (const Text& text : texts) {
         std::fill_n(&page[text.offset], text.width, uint8_t{' '});
-        std::copy_n(text.value, std::min<size_t>(strlen(text.value), text.width), &page[text.offset]);
+        std::copy_n(text.value.data(), std::min<size_t>(text.value.size(), text.width), &page[text.offset]);
     }
 }
 
@@ -98,46 +98,79 @@ void putCompanyId(std::vector<uint8_t>& page, size_t offset)
     page[offset + 2] = static_cast<uint8_t>(MAKER_COMPANY_ID);
 }
 
-// Creates a page with its texts and codes. readTransceiver() adds the numbers. SFF-8472 defines the offsets for an SFP,
-// and SFF-8636 for a QSFP.
-std::vector<uint8_t> makeTransceiverPageWithTexts(const Port& port, uint32_t lane, bool isQsfp, uint32_t address)
+std::string getSerialNumber(const Port& port, uint32_t lane)
 {
-    std::vector<uint8_t> page(PAGE_SIZE);
     char serial[17];
     snprintf(serial, sizeof serial, "DO%08X-%u", loadBe<uint32_t>(port->factoryWwpn + 4), lane);
-    const std::string part = "DO-" + std::to_string(port->speed) + "G-SR";
-    if (address == DIAGNOSTICS) {
-        if (isQsfp)
-            return page;  // a QSFP has all its data in the other page
-        // The maker of the module can use the second half of this page for any data. The simulated module repeats its
-        // identification in this half.
-        putTexts(page,
-                 {{128, 16, VENDOR}, {147, 16, part.c_str()}, {163, 4, REVISION}, {167, 16, serial}, {183, 6, DATE}});
-        putCompanyId(page, 144);
-        return page;
-    }
-    putCompanyId(page, isQsfp ? 165 : 37);
-    if (isQsfp) {
-        constexpr uint8_t QSFP = 0x0D;
-        page[0] = QSFP;
-        page[128] = QSFP;
-        page[129] = 0x8C;  // extended identifier
-        page[130] = 0x0C;  // type of the connector
-        page[220] = 0x08;  // the module measures its temperature and power
-        putTexts(page,
-                 {{148, 16, VENDOR}, {168, 16, part.c_str()}, {184, 2, REVISION}, {196, 16, serial}, {212, 8, DATE}});
-        return page;
-    }
+    return serial;
+}
+
+std::string getPartNumber(const Port& port)
+{
+    return "DO-" + std::to_string(port->speed) + "G-SR";
+}
+
+// The next three functions create a page with its texts and codes. readTransceiver() adds the numbers. SFF-8472 defines
+// the offsets for an SFP, and SFF-8636 for a QSFP.
+
+std::vector<uint8_t> makeQsfpIdentificationPage(const Port& port, uint32_t lane)
+{
+    constexpr uint8_t QSFP = 0x0D;
+    std::vector<uint8_t> page(PAGE_SIZE);
+    page[0] = QSFP;
+    page[128] = QSFP;
+    page[129] = 0x8C;  // extended identifier
+    page[130] = 0x0C;  // type of the connector
+    page[220] = 0x08;  // the module measures its temperature and power
+    putCompanyId(page, 165);
+    putTexts(page, {{148, 16, VENDOR},  // offset, width, text
+                    {168, 16, getPartNumber(port)},
+                    {184, 2, REVISION},
+                    {196, 16, getSerialNumber(port, lane)},
+                    {212, 8, DATE}});
+    return page;
+}
+
+std::vector<uint8_t> makeSfpIdentificationPage(const Port& port, uint32_t lane)
+{
     constexpr uint8_t SFP = 0x03;
     // Flags for the Fibre Channel speeds. A fast module reports its speeds in another byte.
     constexpr uint8_t SPEEDS_4G_TO_16G = 0x70, SPEEDS_IN_OTHER_BYTE = 0x02;
+    std::vector<uint8_t> page(PAGE_SIZE);
     page[0] = SFP;
     page[1] = 0x04;  // extended identifier
     page[2] = 0x07;  // type of the connector
     page[10] = port->speed >= 32 ? SPEEDS_IN_OTHER_BYTE : SPEEDS_4G_TO_16G;
     page[92] = 0x68;  // the module measures its temperature and power
-    putTexts(page, {{20, 16, VENDOR}, {40, 16, part.c_str()}, {56, 4, REVISION}, {68, 16, serial}, {84, 8, DATE}});
+    putCompanyId(page, 37);
+    putTexts(page, {{20, 16, VENDOR},  // offset, width, text
+                    {40, 16, getPartNumber(port)},
+                    {56, 4, REVISION},
+                    {68, 16, getSerialNumber(port, lane)},
+                    {84, 8, DATE}});
     return page;
+}
+
+// The maker of an SFP can use the second half of this page for any data. The simulated module repeats its
+// identification in this half.
+std::vector<uint8_t> makeSfpDiagnosticsPage(const Port& port, uint32_t lane)
+{
+    std::vector<uint8_t> page(PAGE_SIZE);
+    putCompanyId(page, 144);
+    putTexts(page, {{128, 16, VENDOR},  // offset, width, text
+                    {147, 16, getPartNumber(port)},
+                    {163, 4, REVISION},
+                    {167, 16, getSerialNumber(port, lane)},
+                    {183, 6, DATE}});
+    return page;
+}
+
+std::vector<uint8_t> makeTransceiverPageWithTexts(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
+{
+    if (page == IDENTIFICATION)
+        return isQsfp ? makeQsfpIdentificationPage(port, lane) : makeSfpIdentificationPage(port, lane);
+    // A QSFP has all its data in the identification page.
+    return isQsfp ? std::vector<uint8_t>(PAGE_SIZE) : makeSfpDiagnosticsPage(port, lane);
 }
 
 // Returns whether `name` is the name of this page: "A0" or "A2". Scenarios identify pages by these names.

@@ -152,8 +152,8 @@ TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 
 TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
 {
-    // A setter stores each argument under the name of its parameter, for example "portWwn". No setter has stored a
-    // value for getBoundScsiTargetNumber(), so this getter returns "scsiTargetNumber" instead.
+    // createObject() creates a stand-in for a Java object of the front end. Its setters store each argument under the
+    // name of the parameter, for example "portWwn".
     constexpr int BUS = 1, TARGET = 2, LUN = 3, FC_ID = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
     constexpr bool ANY_FLAG = true;
     const Java mapping = createObject("TargetMapping");
@@ -161,9 +161,9 @@ TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
                                       ANY_FLAG, ANY_FLAG, ANY_FLAG, ANY_FLAG, STATUS});
     EXPECT_EQ(mapping["portWwn"], NAME);
     EXPECT_EQ(mapping.call("getPortWwnString"), "20:01:02:03:04:05:06:F7");
-    EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), TARGET);
 
-    // The test itself can store a value for this getter.
+    // This getter returns "boundScsiTargetNumber" if a test has stored this value, and otherwise "scsiTargetNumber".
+    EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), TARGET);
     constexpr int OTHER_TARGET = 9;
     mapping.set("boundScsiTargetNumber", OTHER_TARGET);
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), OTHER_TARGET);

@@ -35,7 +35,7 @@ HBA_UINT32 HBA_GetNumberOfAdapters(void)
     return vendor.GetNumberOfAdaptersHandler ? vendor.GetNumberOfAdaptersHandler() : 0;
 }
 
-// Defines a function that only calls the function of the vendor library.
+// Defines a function of the HBA API. For example, HBA_OpenAdapter() only calls vendor.OpenAdapterHandler().
 #define DEFINE_FORWARDING_FUNCTION(result, name, parameters, arguments) \
     result HBA_##name parameters                                        \
     {                                                                   \
@@ -67,6 +67,8 @@ DEFINE_FORWARDING_FUNCTION(HBA_STATUS, RemoveAllPersistentBindings, (HBA_HANDLE 
 DEFINE_FORWARDING_FUNCTION(HBA_STATUS, SendCTPassThru,
                            (HBA_HANDLE h, void* request, HBA_UINT32 length, void* reply, HBA_UINT32 bufferSize),
                            (h, request, length, reply, bufferSize))
+
+// The macro cannot define the next three functions, because the names of their handlers do not contain "Send".
 
 HBA_STATUS HBA_SendScsiInquiry(HBA_HANDLE h, HBA_WWN w, HBA_UINT64 lun, HBA_UINT8 evpd, HBA_UINT32 page, void* reply,
                                HBA_UINT32 bufferSize, void* sense, HBA_UINT32 senseSize)

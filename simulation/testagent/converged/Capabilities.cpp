@@ -34,7 +34,7 @@ static bool canDisableFirstFunctionOfSecondPort(const Node& controller)
 static std::optional<uint32_t> getSimulatedCapability(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, hasProfiles = function.hasProfiles();
-    const bool hasCounters = function.port.find(".Counters"), hasNic = function.countFunctionsOnSamePort(NIC);
+    const bool is10GBaseT = function.port.find(".Counters"), hasNic = function.countFunctionsOnSamePort(NIC);
     const bool hasChannels = getCurrentChannelMode(function) != 0;
     // clang-format off
     switch (capability) {
@@ -49,9 +49,9 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 9: case 12: case 24: case 25: case 28: case 30: case 32: case 400: case 410: case 414 ... 417: case 421:
         case 422: case 424: case 430: case 438: case 443:
             return 1;
-        case 23:            return 2;                       // dumps
-        case 16: case 27:   return !hasCounters;            // not for 10GBASE-T: external loopback, transceiver data
-        case 26:            return isFcoe || hasCounters;   // statistics
+        case 23:            return 2;                       // dumps, in another form than Fibre Channel ports have
+        case 16: case 27:   return !is10GBaseT;             // external loopback, transceiver data
+        case 26:            return isFcoe || is10GBaseT;    // statistics
         case 31: case 404:  return !isFcoe;                 // booting can be enabled; the function is NIC or iSCSI
         case 401:           return function.kind == ISCSI;
         case 402:           return function.kind == NIC;
@@ -61,7 +61,7 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 412:           return hasNic && function.countFunctionsOnSamePort(FCOE);   // both on one port
         case 413:           return hasNic && function.countFunctionsOnSamePort(ISCSI);  // both on one port
         case 425:           return !hasProfiles;            // VN-tags
-        case 426 ... 429:   return hasCounters;             // counters and tests of the 10GBASE-T interface
+        case 426 ... 429:   return is10GBaseT;              // counters and tests of this interface
         case 431:           return !supportsChannelMode(function, "N/A");  // ports can be split into channels
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
         case 434:           return hasNicWithEnabledSriov(function.controller);
@@ -73,7 +73,7 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
         case 445:           return function.port.find("DCBX/QCN") != nullptr;  // settings for congestion notification
         case 446:           return hasProfiles && supportsChannelMode(function, "ZJFlex");
         case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");
-        case 448:           return canDisableFirstFunctionOfSecondPort(function.controller);
+        case 448:           return canDisableFirstFunctionOfSecondPort(function.controller);  // ports can be disabled
         case 449:           return function.controller.find("LinkReconfiguration") != nullptr;  // link configurations
         case 451: case 452:  // for FCoE, readCapability() reads the value from the driver
             return isFcoe ? std::nullopt : std::optional(0u);

@@ -139,12 +139,31 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
     return RM_STATUS_OK;
 }
 
-// Request 0x604: byte 24 contains the fields to change, and byte 28 the number of channels. The
-// channels begin at byte 32.
+// `typeBit` contains the new type as a bit. The number of this bit is the index in TYPES.
+static void setChannelType(Node& channel, uint32_t typeBit)
+{
+    constexpr size_t SETTABLE_TYPES = 3;
+    for (size_t i = 0; i < SETTABLE_TYPES; ++i)
+        if (typeBit == 1u << i)
+            channel.set("Type", TYPES[i]);
+}
+
+// Sets the inner VLAN id or the LPVID, whichever the request changes. The property "LPVID" stores both kinds of VLAN
+// ids. `entry` is the offset of the channel in the request.
+static void setChannelVlanId(Node& channel, const Request& request, size_t entry, uint32_t changes, uint32_t mode)
+{
+    const bool hasLpvid = mode != VNIC1 && mode != VOZ;
+    const bool changesInnerVlan = changes & INNER_VLAN, changesLpvid = (changes & LPVID) && hasLpvid;
+    if ((changesInnerVlan || changesLpvid) && channel.text("Type").starts_with("NIC"))
+        channel.setNumber("LPVID", request.number(entry + (changesInnerVlan ? INNER_VLAN_OFFSET : LPVID_OFFSET)));
+}
+
+// Request 0x604 changes the fields whose bits are set, see the enumeration Change.
 static RM_STATUS setPortChannelSettings(const Function& function, const Request& request, Reply&)
 {
-    const uint32_t changes = request.number(24), mode = getConfiguredChannelMode(function);
-    const std::span<Node* const> channels = getChannels(function, request.number(28));
+    constexpr size_t CHANGED_FIELDS = 24, CHANNEL_COUNT = 28;  // offsets; the channels follow
+    const uint32_t changes = request.number(CHANGED_FIELDS), mode = getConfiguredChannelMode(function);
+    const std::span<Node* const> channels = getChannels(function, request.number(CHANNEL_COUNT));
     if (changes & BANDWIDTH)
         if (const RM_STATUS refused = setBandwidths(function, channels, request))
             return refused;
@@ -153,19 +172,11 @@ static RM_STATUS setPortChannelSettings(const Function& function, const Request&
         const size_t entry = getOffsetOfChannelInRequest(i);
         // In the mode NPAR, the protocol of the first and of the fourth channel cannot be changed.
         const bool hasFixedProtocol = mode == NPAR && (i == 0 || i == 3);
-        const bool changesProtocol = (changes & PROTOCOL) && !hasFixedProtocol;
-        // The request contains the new type as a bit. The number of this bit is the index in TYPES.
-        for (size_t bit = 0; bit < 3; ++bit)
-            if (changesProtocol && request.number(entry + TYPE_OFFSET) == 1u << bit)
-                channel.set("Type", TYPES[bit]);
+        if ((changes & PROTOCOL) && !hasFixedProtocol)
+            setChannelType(channel, request.number(entry + TYPE_OFFSET));
         if (changes & LINKS)
             channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");
-        // The property "LPVID" stores the inner VLAN id or the LPVID, whichever the request changes. Both are VLAN ids
-        // of the channel. The modes VNIC1 and VOZ have no LPVID.
-        const bool changesInnerVlan = changes & INNER_VLAN;
-        const bool changesLpvid = (changes & LPVID) && mode != VNIC1 && mode != VOZ;
-        if ((changesInnerVlan || changesLpvid) && channel.text("Type").starts_with("NIC"))
-            channel.setNumber("LPVID", request.number(entry + (changesInnerVlan ? INNER_VLAN_OFFSET : LPVID_OFFSET)));
+        setChannelVlanId(channel, request, entry, changes, mode);
     }
     return RM_STATUS_OK;
 }

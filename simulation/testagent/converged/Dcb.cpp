@@ -261,25 +261,30 @@ static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& por
     // Writes the first words of a feature: its number, and a 1 each for "enabled", "willing" and "advertised".
     const auto writeFeature = [&](size_t at, const Feature& feature) { writeWords(at, {feature.number, 1, 1, 1}); };
     reply.writeZeros(offset, ALL_SIZE);
-    // The first words are the properties in LLDP, in the same order.
-    constexpr uint32_t ON = 1, OFF = 0, NO_VERSION = 0, MODE_CEE = 1;
-    writeWords(0, {ON, ON, OFF, ON, OFF, ON});
+    // The settings for LLDP: it is on, and sends only some of the texts.
+    constexpr uint32_t SEND = 1, RECEIVE = 1, PORT_DESCRIPTION = 0, SYSTEM_DESCRIPTION = 1, SYSTEM_NAME = 0,
+                       SYSTEM_CAPABILITIES = 1;
+    writeWords(0, {SEND, RECEIVE, PORT_DESCRIPTION, SYSTEM_DESCRIPTION, SYSTEM_NAME, SYSTEM_CAPABILITIES});
+    constexpr uint32_t ON = 1, NO_VERSION = 0, MODE_CEE = 1;
     writeWords(DCBX, {ON, NO_VERSION, NO_VERSION, MODE_CEE});
 
     // Each known application gets its default priority.
+    constexpr uint32_t NO_OUI = 0;
     writeFeature(APPLICATIONS_CONFIGURED, APPLICATIONS);
     uint32_t priorities = 0;
     size_t entry = APPLICATIONS_CONFIGURED + APPLICATION_LIST;
     for (const Node* each : APPLICATIONS.getSetting(port, CONFIGURED).childrenOfType("ApplicationTLV")) {
         if (const uint32_t priority = getDefaultPriorityOfApplication(*each)) {
-            writeWords(entry,
-                       {uint32_t(each->number("ProtocolSelector")), uint32_t(each->number("ProtocolID")), 0, priority});
+            const auto selector = uint32_t(each->number("ProtocolSelector"));
+            const auto protocol = uint32_t(each->number("ProtocolID"));
+            writeWords(entry, {selector, protocol, NO_OUI, priority});
             entry += APPLICATION_SIZE;
             priorities |= priority;
         }
     }
 
-    // PFC and the priority groups use the priorities of all known applications.
+    // PFC and the priority groups use the priorities of all known applications. In the record of PFC, the priorities
+    // come before the number and the flags of the feature.
     writeWords(PFC_CONFIGURED, {priorities});
     writeFeature(PFC_CONFIGURED + PFC_FEATURE, PFC);
     const service::PriorityGroups groups = getDefaultGroups(priorities);

@@ -214,30 +214,31 @@ static void writeConnection(Reply& reply, size_t record, const Node& connection)
     reply.writeNumber(record + 388, connection.text("Status") == "LoggedIn" ? LOGGED_IN : NOT_LOGGED_IN);
 }
 
-// Request 0x305: byte 8 contains the id of the session. The reply contains a record of 668 bytes at byte 8.
+// Request 0x305: the reply contains a record that describes the session.
 static RM_STATUS replySession(Node& target, const Request& request, Reply& reply)
 {
-    constexpr size_t RECORD = 8, RECORD_SIZE = 668;
+    constexpr size_t SESSION_ID = 8;                 // offset in the request
+    constexpr size_t RECORD = 8, RECORD_SIZE = 668;  // offset in the reply
     // Offsets of the parts of the record. It begins with the login options.
-    constexpr size_t COUNTERS = 24, TARGET_ALIAS = 48, DIRECTION = 304, ISID = 392, ISID_QUALIFIER = 400, HANDLE = 408,
-                     INITIATOR_NAME = 410, IS_BOOT_SESSION = 666;
+    constexpr size_t LOGIN_FLAGS = 16, LOGIN_BYTES = 18, COUNTERS = 24, TARGET_ALIAS = 48, DIRECTION = 304, ISID = 392,
+                     ISID_QUALIFIER = 400, HANDLE = 408, INITIATOR_NAME = 410, IS_BOOT_SESSION = 666;
     constexpr const char* DIRECTIONS[] = {"Unknown", "Inbound", "Outbound"};
-    const Node* session = findSession(target, request, 8);
+    const Node* session = findSession(target, request, SESSION_ID);
     if (!session)
         return RM_STATUS_ERROR_NO_ENTITY;
     const Node &login = session->at("SessionNegotiatedLoginOptions"), &counters = session->at("iSCSISessionStatistics");
     reply.writeZeros(RECORD, RECORD_SIZE);
     writeNumbers(reply, RECORD, login, {"MaxConnections", "MaxOutstandingR2T", "FirstBurstLength", "MaxBurstLength"});
-    writeFlags(reply, RECORD + 16, login, {"InitialR2T", "ImmediateData"}, sizeof(uint8_t));
+    writeFlags(reply, RECORD + LOGIN_FLAGS, login, {"InitialR2T", "ImmediateData"}, sizeof(uint8_t));
     writeNumbers(
-        reply, RECORD + 18, login,
+        reply, RECORD + LOGIN_BYTES, login,
         {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"},
         sizeof(uint8_t));
     writeNumbers(reply, RECORD + COUNTERS, counters,
                  {"CmdPdus", "RspPdus", "TxDataOctetsHigh", "RxDataOctetsHigh", "DigestErrors", "CxnTimeoutErrors"});
     reply.writeText(RECORD + TARGET_ALIAS, counters.text("SessionTargetAlias"), NAME_SIZE);
     reply.writeNumber(RECORD + DIRECTION, uint32_t(findWordIndex(counters.text("SessionDirection"), DIRECTIONS)));
-    writeConnection(reply, RECORD, session->at("Connection0"));
+    writeConnection(reply, RECORD, session->at("Connection0"));  // from byte 308 of the record on
     writeNumbers(reply, RECORD + ISID, *session, {"ISID"}, sizeof(uint64_t));
     writeNumbers(reply, RECORD + ISID_QUALIFIER, *session, {"ISIDQualifier"});
     writeNumbers(reply, RECORD + HANDLE, *session, {"SessionTSIH"}, sizeof(uint16_t));

@@ -169,7 +169,7 @@ static service::StatusCode configureProfilePort(Node& port, const Request& reque
     const uint32_t mode = request.number(offset);
     if (mode != UNCHANGED) {
         const char* modeName = mode < std::size(CHANNEL_MODES) ? CHANNEL_MODES[mode] : "";
-        if (const auto refused = service::setChannelMode(port, modeName))
+        if (const auto refused = service::setChannelModeInProfile(port, modeName))
             return refused;
     }
     const std::vector<Node*>& functions = port.childrenOfType("Function");
@@ -180,7 +180,7 @@ static service::StatusCode configureProfilePort(Node& port, const Request& reque
         if (protocol == UNCHANGED)
             continue;
         const char* protocolName = protocol < std::size(PROTOCOLS) ? PROTOCOLS[protocol] : "";
-        if (const auto refused = service::setProtocol(*functions[i], protocolName))
+        if (const auto refused = service::setProtocolInProfile(*functions[i], protocolName))
             return refused;
         functions[i]->set("SRIOVState", request.byte(entry + FLAGS_OFFSET) & SRIOV ? "Enabled" : "Disabled");
     }
@@ -223,7 +223,7 @@ static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Reques
     for (const Node* port : profile.childrenOfType("Port"))
         for (Node* function : port->childrenOfType("Function"))
             if (function->number("FunctionNumber") >= count)
-                service::setProtocol(*function, "None");
+                service::setProtocolInProfile(*function, "None");
     return convertStatus(service::setHighestFunctionNumber(controller, count - 1));
 }
 
@@ -259,10 +259,12 @@ static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& repl
 }
 
 // Request 0x702 selects a profile. If byte 24 contains UNCHANGED, byte 1116 contains the id of the profile. Otherwise,
-// byte 24 contains the number of ports. For each port, the number of its functions and their protocols follow.
+// byte 24 contains the number of ports. For each port, the number of its functions and their protocols follow. All
+// these numbers are little-endian, except for the id.
 static RM_STATUS selectProfileByIdOrProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr uint32_t MAX_ENTRIES = 16;  // the highest number of ports, and of functions of a port
+    constexpr size_t FIRST_PORT = 28, REQUESTED_PORT_SIZE = 4 * (1 + MAX_ENTRIES);
     const uint32_t ports = request.numberLe(24);
     if (ports == UNCHANGED)
         return service::setProfileId(controller, request.number(1116)) ? RM_STATUS_ERROR : RM_STATUS_OK;
@@ -272,10 +274,12 @@ static RM_STATUS selectProfileByIdOrProtocols(Node& controller, Node& profiles, 
     // Read the wanted protocols of each port, and count the functions for each protocol.
     uint64_t functionCounts[std::size(PROTOCOLS)] = {};
     std::vector<std::string> protocolsOfPorts(ports);
-    for (size_t port = 0, entry = 28; port < ports; ++port, entry += 4 * (1 + MAX_ENTRIES)) {
-        if (request.numberLe(entry) > MAX_ENTRIES)
+    for (size_t port = 0; port < ports; ++port) {
+        const size_t entry = FIRST_PORT + REQUESTED_PORT_SIZE * port;
+        const uint32_t functions = request.numberLe(entry);
+        if (functions > MAX_ENTRIES)
             return RM_STATUS_ERROR_INVALID_ARG;
-        for (size_t i = 1; i <= request.numberLe(entry); ++i) {
+        for (size_t i = 1; i <= functions; ++i) {
             const uint32_t protocol = request.numberLe(entry + 4 * i);
             if (protocol >= std::size(PROTOCOLS))
                 return RM_STATUS_ERROR_INVALID_ARG;
@@ -284,7 +288,8 @@ static RM_STATUS selectProfileByIdOrProtocols(Node& controller, Node& profiles, 
         }
     }
 
-    // Select the first profile that has enough NIC functions, and exactly as many iSCSI and FCoE functions.
+    // Select the first profile that has enough NIC functions, and exactly as many iSCSI and FCoE functions. The request
+    // can disable other NIC functions by the protocol "None".
     const auto matchingProfile = std::ranges::find_if(profiles.childrenOfType("Profile"), [&](const Node* profile) {
         return countFunctions(*profile, "NIC") >= functionCounts[NIC_PROTOCOL] &&
                countFunctions(*profile, "iSCSI") == functionCounts[ISCSI_PROTOCOL] &&

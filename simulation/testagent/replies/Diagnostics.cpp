@@ -18,14 +18,17 @@ static void writeWords(Reply& reply, size_t offset, const void* words, size_t co
 
 // ---- Start a test
 
-// These codes of tests occur only in requests. All other codes are values of RM_DIAG_TEST.
+// These codes of tests occur only in requests. They start newer functions, which also have a data pattern and can run
+// endlessly. All other codes are values of RM_DIAG_TEST.
 static constexpr uint32_t INTERNAL_LOOPBACK_V2 = 5, PCI_LOOPBACK_V2 = 6, ECHO_V2 = 7;
 
 static RM_STATUS startTest(const Request& request, uint32_t* handle)
 {
-    const HBA_NAME destination = request.name(20), port = request.name(28);
+    constexpr uint32_t UNUSED = 0;
     const uint32_t code = request.number(4), cycles = request.number(8);
-    const bool stopOnError = request.number(12), isInternal = request.number(16), isInfinite = request.number(44);
+    const bool stopOnError = request.number(12), isInternal = request.number(16);
+    const HBA_NAME destination = request.name(20), port = request.name(28);
+    const bool isInfinite = request.number(44);
     const std::string patternText = request.text(48, 8);
     const char* pattern = patternText.c_str();
     const auto startLoopback = [&](uint32_t type) {
@@ -57,7 +60,7 @@ static RM_STATUS startTest(const Request& request, uint32_t* handle)
         case RM_DIAG_TEST_TDR:
             return LRM_DiagRunTDR(port, handle, nullptr);
         case RM_DIAG_TEST_DPORT:
-            return LRM_DiagDPortTest(port, 0, handle);
+            return LRM_DiagDPortTest(port, UNUSED, handle);
         case RM_DIAG_TEST_FTR:
             return LRM_DiagRunFTR(port, destination, handle);
         default:

@@ -214,19 +214,27 @@ static int countCallsWithoutRepetition(const sim::Port& port, int mode)
     return READ_AND_WRITE_NAMES + (isSli3 ? GO_OFFLINE_AND_START_WARM_START : 0);
 }
 
+static std::string describeFailures(const sim::Port& port, int mode, int failures, int expected)
+{
+    return std::string("\n") + port->model + ", mode " + std::to_string(mode) + ": " + std::to_string(failures) +
+           ", expected " + std::to_string(expected);
+}
+
 TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 {
     // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
     // different call fails. After each repetition, testWithEachCallFailing() itself checks that the port is online.
-    int failedChanges = 0, expectedFailures = 0;
-    std::string changesOfEachAdapter;  // the real and the expected number of failed changes for each adapter and mode
+    //
+    // The library repeats most calls after a failure. So only a few failures may prevent a change of the names.
+    int allFailures = 0, allExpectedFailures = 0;
+    std::string failuresOfEachAdapter;
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
 
         // ChangeAdapterWWN() must report success if the adapter then has the new names, and otherwise a failure.
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
             const int readMode = mode;  // the modes for writing and for reading the same names have the same value
-            const int previousFailures = failedChanges;
+            int failures = 0;
             const auto changeNames = [&] {
                 simulatedAdapters().restoreInitialState();  // restores the original names
                 return ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, mode);
@@ -234,13 +242,12 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
             testWithEachCallFailing(port, changeNames, [&](RM_STATUS status) {
                 EXPECT_EQ(status == RM_STATUS_OK, readNames(port, readMode) == NEW_NAMES)
                     << "the status " << status << " must say whether the adapter has the new names";
-                failedChanges += status != RM_STATUS_OK;
+                failures += status != RM_STATUS_OK;
             });
             const int expected = countCallsWithoutRepetition(port, mode);
-            expectedFailures += expected;
-            changesOfEachAdapter += std::string("\n") + port->model + ", mode " + std::to_string(mode) + ": " +
-                                    std::to_string(failedChanges - previousFailures) + ", expected " +
-                                    std::to_string(expected);
+            allFailures += failures;
+            allExpectedFailures += expected;
+            failuresOfEachAdapter += describeFailures(port, mode, failures, expected);
         }
 
         // If ReadAdapterWWN() reports success, it must return the right names.
@@ -260,10 +267,8 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         }
     }
 
-    // The library repeats most calls after a failure, so that a single failure does not prevent the change of the
-    // names.
-    EXPECT_EQ(failedChanges, expectedFailures)
-        << "only calls that the library does not repeat may prevent a change. Failed changes:" << changesOfEachAdapter;
+    EXPECT_EQ(allFailures, allExpectedFailures)
+        << "only calls that the library does not repeat may prevent a change. Failed changes:" << failuresOfEachAdapter;
 }
 
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
@@ -279,9 +284,9 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
         sim::NvParameters stored = sim::readNvParametersFromFlash(port);
         stored.hardAlpa = 0xEF;
         stored.preferredId[1] = 0xA1;
-        // Changes the names in flash while volatile addresses are set. Then checks whether the flash contains the
-        // expected addresses, and returns the status of the change.
-        const auto changeNamesAndCheckAddresses = [&](const sim::NvParameters& expectedAddresses) {
+        // Changes the names in flash while volatile addresses are set. Then checks the names and the addresses in
+        // flash, and returns the status of the change.
+        const auto changeNamesAndCheckFlash = [&](const sim::NvParameters& expectedAddresses) {
             sim::writeNvParametersToFlash(port, stored);
             sim::writeVolatileNames(port, VOLATILE);
             const RM_STATUS status = ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_NON_VOLATILE);
@@ -292,16 +297,15 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
             return status;
         };
 
-        // No call fails. The test also checks whether the library reads the addresses with KDL_IssueDumpMBox(). The
-        // library does this only for newer adapters.
+        // No call fails. The library reads the addresses with KDL_IssueDumpMBox(), but only from newer adapters.
         sim::resetCallCounts();
-        EXPECT_EQ(changeNamesAndCheckAddresses(stored), RM_STATUS_OK);
-        const bool readsRegionThroughDriver = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
+        EXPECT_EQ(changeNamesAndCheckFlash(stored), RM_STATUS_OK);
+        const bool isNewAdapter = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
 
         // KDL_IssueDumpMBox() fails once. The library repeats the call, and changes the names.
         sim::injectFault(
             {.board = port->board, .call = "KDL_IssueDumpMBox", .times = 1, .result = REGION_NOT_READABLE});
-        EXPECT_EQ(changeNamesAndCheckAddresses(stored), RM_STATUS_OK);
+        EXPECT_EQ(changeNamesAndCheckFlash(stored), RM_STATUS_OK);
         sim::removeAllFaults();
 
         // KDL_IssueDumpMBox() always fails. So the addresses of a newer adapter are unknown, and the library must write
@@ -310,14 +314,13 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
                           .call = "KDL_IssueDumpMBox",
                           .times = sim::ALL_CALLS,
                           .result = REGION_NOT_READABLE});
-        EXPECT_EQ(changeNamesAndCheckAddresses(stored),
-                  readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
+        EXPECT_EQ(changeNamesAndCheckFlash(stored), isNewAdapter ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
         sim::removeAllFaults();
 
-        // Without region 0, there are no addresses in flash that must be kept. Only in this case may the library write
-        // the volatile addresses.
+        // From now on, the adapter reports that it has no region 0, which contains the addresses. Only in this case may
+        // the library write the volatile addresses.
         port.changeSetting("missing-regions", "0");
-        EXPECT_EQ(changeNamesAndCheckAddresses(VOLATILE), RM_STATUS_OK);
+        EXPECT_EQ(changeNamesAndCheckFlash(VOLATILE), RM_STATUS_OK);
     }
 }
 

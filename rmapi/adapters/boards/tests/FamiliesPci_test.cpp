@@ -266,7 +266,9 @@ TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
 
 TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
 {
-    // The capability should have 60 bytes, but begins 8 bytes before the end of the space. So only 8 bytes are copied.
+    // The capabilities form a list: each capability contains the offset of the next one.
+    //
+    // This capability should have 60 bytes, but begins 8 bytes before the end of the space. So only 8 bytes are copied.
     constexpr uint8_t SHORTLY_BEFORE_END = SPACE_SIZE - 8;
     PcieConfigRecord record;
     Bytes space = makeConfigSpace(SPACE_SIZE, {{SHORTLY_BEFORE_END, EXPRESS}});
@@ -284,8 +286,8 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     nextCapability = FIRST;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The last extended capability begins 4 bytes before the end of the space, and points beyond the end. Only these 4
-    // bytes may be copied. Extended capabilities need a space that is as long as the record.
+    // Extended capabilities need a larger space, which is as long as the record. The last one begins 4 bytes before the
+    // end of the space, and points beyond the end. Only these 4 bytes may be copied.
     constexpr uint32_t FIRST_EXTENDED = 256, LAST_WORD = RECORD_SIZE - 4, BEYOND_END = 0xFFF;
     space = makeConfigSpace(RECORD_SIZE, {{FIRST, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST_EXTENDED, ERROR_REPORTING, LAST_WORD);

@@ -32,22 +32,23 @@ protected:
 
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
-    // port1 and this port belong to one adapter, because they have the same serial number. AllPortsLock acquires all
+    // port1 and sameAdapter belong to one adapter, because they have the same serial number. AllPortsLock acquires all
     // ports of an adapter. It fails only if the given port is not found.
     sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
 
     // When the library starts, the driver does not list the last port of the host yet. So the board map does not
     // contain this port.
-    const int lastBoard = int(RizGetDovoveBoardCount()) - 1;
-    sim::Port& addedLater = *simulatedAdapters().findPortByBoard(lastBoard);
-    sim::injectFault({.call = "InitDiagEnv", .result = lastBoard});
+    const int portCount = int(RizGetDovoveBoardCount());
+    sim::Port& addedLater = *simulatedAdapters().findPortByBoard(portCount - 1);
+    sim::injectFault({.call = "InitDiagEnv", .result = portCount - 1});  // returns the number of ports
     initializeLocalAdapters();
 
     // While another port has the number of port1, port1 must not be found. Otherwise commands for port1 would reach the
     // other port.
     for (sim::Port* otherPort : {&port2, &addedLater}) {
-        std::swap(port1->board, (*otherPort)->board);
+        const auto exchangeNumbers = [&] { std::swap(port1->board, (*otherPort)->board); };
+        exchangeNumbers();
         EXPECT_FALSE(isPort1FoundAfterDriverReload());
         EXPECT_EQ(AdapterLock(boardOfPort1).status(), RM_STATUS_ERROR_INVALID_HANDLE)
             << "callers that have looked up the number before must not get the other port";
@@ -55,7 +56,7 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
         EXPECT_TRUE(AllPortsLock(wwpnOf(sameAdapter)))
             << "the other port of the adapter must remain usable, although port1 is not found";
 
-        std::swap(port1->board, (*otherPort)->board);
+        exchangeNumbers();  // port1 has its own number again
         EXPECT_TRUE(isPort1FoundAfterDriverReload());
         EXPECT_TRUE(AdapterLock(boardOfPort1));
     }

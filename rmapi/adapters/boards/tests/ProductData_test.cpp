@@ -51,9 +51,9 @@ static std::string formatEntries(const uint8_t* entries)
 
 TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
-    // CRM_ConvertVPD() replaces the resources of the adapter by a list of entries. The table contains the expected
-    // entries as "KEY=TEXT;". The identifier has no keyword, so its key is its tag 0x82, which is repeated to fill both
-    // bytes.
+    // CRM_ConvertVPD() replaces the resources of the adapter by a list of entries in the same buffer. The buffer has
+    // the length of the resources. The table contains the expected entries as "KEY=TEXT;". The identifier has no
+    // keyword, so its key is its tag 0x82, which is repeated to fill both bytes.
     const std::string id = makeVpdResource(IDENTIFIER, "Card"), idEntry = "\x82\x82=Card;";
     const struct {
         std::string description;
@@ -70,6 +70,7 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
         {"only the first writable keyword, as hexadecimal digits",
          id + makeVpdResource(READ_WRITE, makeKeyword("V1", "\x0A\x0B") + makeKeyword("V2", "no")) + END, RM_STATUS_OK,
          idEntry + "V1=0a 0b ;"},
+        // The last byte of the keyword is missing.
         {"data that end within a keyword", id + makeVpdResource(READ_ONLY, makeKeyword("PN", "KZ1")).substr(0, 8),
          RM_STATUS_OK, idEntry},
         {"a resource that is shorter than its length says", id + "\x90\xFF\xFF" + makeKeyword("PN", "KZ1"),
@@ -81,6 +82,7 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
         {"no data", "", RM_STATUS_ERROR_INVALID_TAG},
         {"entries that are longer than the buffer",
          id + makeVpdResource(READ_WRITE, makeKeyword("V1", std::string(60, 'x'))) + END, RM_STATUS_ERROR_SMALL_BUFFER},
+        // The identifier has 7 bytes, and its entry has 7 bytes, too.
         {"an entry that fills the whole buffer, and leaves no byte for the end of the list", id,
          RM_STATUS_ERROR_SMALL_BUFFER},
     };

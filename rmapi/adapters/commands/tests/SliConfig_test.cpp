@@ -59,14 +59,15 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
     // The status code for the caller depends on the result of the driver library, the status of the mailbox, and the
     // status and the reason of the adapter. ALREADY_SET means that the adapter already has the requested setting.
     //
-    // Statuses of the adapter, and its reasons. FAILED is also a status of the mailbox.
-    constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
-    constexpr uint32_t ALREADY_SET = 103, NO_SWITCH = 167, OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75;
-    // There is no rule for these numbers. They stand for any other status of the adapter, and for any other reason.
-    constexpr uint32_t OTHER_STATUS = 5, OTHER_REASON = 77, NEXT_REASON = UNKNOWN_FEATURE + 1;
     // Statuses of the mailbox. ACCEPTED means that the adapter has processed the command.
-    constexpr uint32_t ACCEPTED = 0x4001, UNKNOWN_COMMAND = 0x12, TOO_HOT = 0xFA, MAILBOX_BUSY = 0xFD,
+    constexpr uint32_t FAILED = 1, ACCEPTED = 0x4001, UNKNOWN_COMMAND = 0x12, TOO_HOT = 0xFA, MAILBOX_BUSY = 0xFD,
                        DRIVER_BUSY = 0xFF;
+    // Statuses of the adapter
+    constexpr uint32_t REFUSED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68,
+                       STATUS_WITHOUT_RULE = 5;
+    // Reasons of the adapter
+    constexpr uint32_t ALREADY_SET = 103, NO_SWITCH = 167, OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75,
+                       REASON_WITHOUT_RULE = 77, REASON_AFTER_UNKNOWN_FEATURE = UNKNOWN_FEATURE + 1;
     constexpr struct {
         int driverResult;
         uint32_t mailboxStatus, adapterStatus, reason;
@@ -74,37 +75,38 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
     } ROWS[] = {
         // The driver library reports success.
         {KDL_OK, 0, 0, 0, RM_STATUS_OK},
-        {KDL_OK, 0, 0, OTHER_REASON, RM_STATUS_OK},
-        {KDL_OK, 0, OTHER_STATUS, ALREADY_SET, RM_STATUS_OK},
-        {KDL_OK, 0, OTHER_STATUS, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
+        {KDL_OK, 0, 0, REASON_WITHOUT_RULE, RM_STATUS_OK},
+        {KDL_OK, 0, STATUS_WITHOUT_RULE, ALREADY_SET, RM_STATUS_OK},
+        {KDL_OK, 0, STATUS_WITHOUT_RULE, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
         {KDL_OK, FAILED, BUSY, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
         // The driver library could not send the command.
         {KDL_FAILED, 0, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_OVERHEATED, TOO_HOT, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {MAILBOX_BUSY, MAILBOX_BUSY, 0, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
         {DRIVER_BUSY, DRIVER_BUSY, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        // The mailbox has the status FAILED. Then the status and the reason of the adapter determine the result.
-        {KDL_MAILBOX_FAILED, FAILED, FAILED, ALREADY_SET, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
+        // The mailbox has the status FAILED. Then the status and the reason of the adapter determine the result. Here
+        // ALREADY_SET is a failure, because the callers of SC_Perform_FCSetTrunkMode() need the status.
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, ALREADY_SET, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
         {KDL_MAILBOX_FAILED, FAILED, BUSY, 0, RM_STATUS_ERROR_TEST_RUNNING},
         {KDL_MAILBOX_FAILED, FAILED, BUSY, ALREADY_SET, RM_STATUS_ERROR_TEST_RUNNING},
         {KDL_MAILBOX_FAILED, FAILED, MORE_DATA, 0, RM_STATUS_ERROR_MORE_DATA},
-        {KDL_MAILBOX_FAILED, FAILED, FAILED, NO_SWITCH, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, NO_SWITCH, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
         {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, UNKNOWN_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, NEXT_REASON, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, FAILED, FAILED, OLD_SWITCH, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, REASON_AFTER_UNKNOWN_FEATURE, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, OLD_SWITCH, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, BAD_FIELD, 0, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, FAILED, FAILED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, FAILED, FAILED, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, REFUSED, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, FAILED, OTHER_STATUS, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
-        // The mailbox has the status ACCEPTED. Then only the adapter status FAILED with the reason ALREADY_SET is a
+        {KDL_MAILBOX_FAILED, FAILED, STATUS_WITHOUT_RULE, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        // The mailbox has the status ACCEPTED. Then only the adapter status REFUSED with the reason ALREADY_SET is a
         // success.
-        {KDL_MAILBOX_FAILED, ACCEPTED, FAILED, ALREADY_SET, RM_STATUS_OK},
+        {KDL_MAILBOX_FAILED, ACCEPTED, REFUSED, ALREADY_SET, RM_STATUS_OK},
         {KDL_MAILBOX_FAILED, ACCEPTED, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, ACCEPTED, NOT_SUPPORTED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
         // The mailbox has failed, but has no status.
         {KDL_MAILBOX_FAILED, 0, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 0, FAILED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, 0, REFUSED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
         // The firmware is too old for the command. The status of the mailbox does not matter.
         {KDL_MAILBOX_FAILED, FAILED, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, 0, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
@@ -113,7 +115,7 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
         // The mailbox has any other status. Then ALREADY_SET is always a success.
         {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, FAILED, ALREADY_SET, RM_STATUS_OK},
+        {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, REFUSED, ALREADY_SET, RM_STATUS_OK},
     };
     for (const auto& row : ROWS) {
         EXPECT_EQ(SC_ProcessSliConfigResponseStatus(row.driverResult, row.mailboxStatus, row.adapterStatus, row.reason),
@@ -240,13 +242,14 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     refuseNext(board, GET_PORT_NUMBER);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
 
-    // PhyConfig contains the fields in another order than the reply. Most simulated fields are hexadecimal numbers that
-    // end with their offset in the reply.
-    constexpr uint32_t TRANSCEIVER_KIND = 2, INTERFACE_KIND = 1;
+    // PhyConfig contains the fields in another order than the reply. Only the meaning of the types and of the speed is
+    // known. The names of the other fields contain their offsets in the reply.
+    constexpr uint32_t TRANSCEIVER_TYPE = 2, INTERFACE_TYPE = 1, FIELD_4 = 0x30004, FIELD_8 = 0x108, FIELD_12 = 0x10C,
+                       FIELD_14 = 0x10E;
     PhyConfig phy;
     ASSERT_EQ(SC_GetPhyConfig(board, &phy), RM_STATUS_OK);
-    EXPECT_THAT(phy.values,
-                testing::ElementsAre(TRANSCEIVER_KIND, INTERFACE_KIND, 0x30004, port->speed, 0x108, 0x10E, 0x10C));
+    EXPECT_THAT(phy.values, testing::ElementsAre(TRANSCEIVER_TYPE, INTERFACE_TYPE, FIELD_4, port->speed, FIELD_8,
+                                                 FIELD_14, FIELD_12));
 }
 
 TEST_F(SliConfig, RequiresBufferForWholeVpd)
@@ -375,21 +378,24 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 
 TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 {
-    // Exactly one of the bits ON and OFF should be set. If both are missing, or if CHANGEABLE is missing, the setting
-    // cannot be changed.
+    // The setting says whether the host sees the expansion ROM of the port. Exactly one of the bits ON and OFF should
+    // be set.
     constexpr int ON = 0x80, OFF = 0x40, CHANGEABLE = 0x20;
     constexpr uint8_t UNDEFINED = 9;  // an invalid value, which SC_GetXROMPresentation() must replace
     constexpr struct {
         const char* title;
         int setting;
         RM_STATUS readStatus;
-        uint8_t enabled, fixed;
+        struct {
+            uint8_t enabled, fixed;
+        } expected;
         RM_STATUS writeStatus;
     } ROWS[] = {
-        {"on and fixed", ON, RM_STATUS_OK, 1, 1, RM_STATUS_ERROR_NOT_SUPPORTED},
-        {"neither on nor off", CHANGEABLE, RM_STATUS_ERROR_STATE_VALUE, 0, 0, RM_STATUS_ERROR_NOT_SUPPORTED},
-        {"both on and off", ON | OFF | CHANGEABLE, RM_STATUS_ERROR_STATE_VALUE, 0, 0, RM_STATUS_OK},
-        {"off", OFF | CHANGEABLE, RM_STATUS_OK, 0, 0, RM_STATUS_OK},
+        {"on and fixed", ON, RM_STATUS_OK, {.enabled = 1, .fixed = 1}, RM_STATUS_ERROR_NOT_SUPPORTED},
+        // Without ON and OFF, the setting cannot be changed, although it is not fixed.
+        {"neither on nor off", CHANGEABLE, RM_STATUS_ERROR_STATE_VALUE, {}, RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"both on and off", ON | OFF | CHANGEABLE, RM_STATUS_ERROR_STATE_VALUE, {}, RM_STATUS_OK},
+        {"off", OFF | CHANGEABLE, RM_STATUS_OK, {}, RM_STATUS_OK},
     };
     for (const auto& row : ROWS) {
         SCOPED_TRACE(row.title);
@@ -398,8 +404,8 @@ TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
         port.changeSetting("rom", std::to_string(row.setting));
         uint8_t enabled = UNDEFINED, fixed = UNDEFINED;
         EXPECT_EQ(SC_GetXROMPresentation(port->board, &enabled, &fixed), row.readStatus);
-        EXPECT_EQ(enabled, row.enabled);
-        EXPECT_EQ(fixed, row.fixed);
+        EXPECT_EQ(enabled, row.expected.enabled);
+        EXPECT_EQ(fixed, row.expected.fixed);
         EXPECT_EQ(SC_SetXROMPresentation(port->board, port->pciFunction, 1), row.writeStatus);
     }
 }

@@ -261,7 +261,8 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
     constexpr int32_t OVERHEATED = 3, BUSY = 253, OTHER_FAILURE = -1;
     constexpr uint32_t FAILED = 0x01, UNKNOWN_COMMAND = 0x12, NOT_SUPPORTED = 0xE0, BUSY_REASON = 0xFD,
                        NO_SUCH_REGION = 0xFFFD;
-    constexpr int32_t DUMP_FAILED = 1, DUMP_NOT_SUPPORTED = 2, DUMP_NEVER_WRITTEN = 4, UPDATE_FAILED = 2;
+    constexpr int32_t DUMP_FAILED = 1, DUMP_NOT_SUPPORTED = 2, DUMP_UNREADABLE_3 = 3, DUMP_NEVER_WRITTEN = 4,
+                      DUMP_UNREADABLE_6 = 6, UPDATE_FAILED = 2;
     // The functions of the driver library for newer adapters.
     constexpr char UPDATE[] = "KDL_IssueUpdateCfgMBox", EXTENDED[] = "KDL_IssueMboxWithRetryV2";
     const struct {
@@ -272,8 +273,8 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         RM_STATUS expected;
         RM_STATUS (*operation)(int board);
     } rows[] = {
-        // An older adapter has the same status for a missing region and for a region that was never written.
-        // OTHER_FAILURE counts like MAILBOX_FAILED.
+        // An older adapter has the same status for a missing region and for a region that was never written. The reason
+        // counts only after MAILBOX_FAILED and OTHER_FAILURE.
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, OTHER_FAILURE, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
@@ -283,12 +284,11 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         {PELLIX, CALL_WITHOUT_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
         {PELLIX, CALL_WITHOUT_DATA, MAILBOX_FAILED, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, writeNames},
         {PELLIX, CALL_WITHOUT_DATA, BUSY, BUSY_REASON, RM_STATUS_ERROR, writeNames},
-        // Reading a region of a newer adapter has its own results, and no mailbox. The results 3, 5 (DUMP_UNREADABLE)
-        // and 6 mean that the region is unreadable.
+        // Reading a region of a newer adapter has its own results, and no mailbox.
         {DIREZOV_G6, DUMP_CALL, DUMP_NOT_SUPPORTED, 0, RM_STATUS_ERROR_NOT_SUPPORTED, read},
-        {DIREZOV_G6, DUMP_CALL, 3, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP_CALL, DUMP_UNREADABLE_3, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
         {DIREZOV_G6, DUMP_CALL, DUMP_UNREADABLE, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
-        {DIREZOV_G6, DUMP_CALL, 6, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP_CALL, DUMP_UNREADABLE_6, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
         {DIREZOV_G6, DUMP_CALL, DUMP_NEVER_WRITTEN, 0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {DIREZOV_G6, DUMP_CALL, DUMP_FAILED, 0, RM_STATUS_ERROR, read},
         {DIREZOV_G6, UPDATE, UPDATE_FAILED, 0, RM_STATUS_ERROR_REGION_UPDATE, write},
@@ -321,14 +321,14 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
             EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
             EXPECT_EQ(read, written);
 
-            // The library tries to read the region three times. Before the last attempt, it reads another region, to
-            // find out whether the adapter replies. If all four calls fail, the contents are unknown, and the region
-            // must not count as empty.
+            // Now the adapter does not reply to several calls. The library makes up to four calls: two attempts to read
+            // the region, a read of another region to find out whether the adapter replies, and the last attempt. If
+            // all of them fail, the contents are unknown, and the region must not count as empty.
             const struct {
                 uint32_t failingCalls;
                 RM_STATUS status;
             } outages[] = {
-                {3, RM_STATUS_OK},
+                {3, RM_STATUS_OK},  // the last attempt succeeds
                 {4, RM_STATUS_ERROR_REGION_UNREADABLE},
                 {sim::ALL_CALLS, RM_STATUS_ERROR_REGION_UNREADABLE},
             };
@@ -417,6 +417,7 @@ namespace {
 //   adapter after two unreadable results
 std::vector<std::string> nextResults;
 size_t readCount;
+constexpr uint8_t CONTENT = 7;  // each byte of a whole region
 
 // Takes the place of the function that reads a region from an adapter. Returns the next element of nextResults.
 RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* image)
@@ -426,7 +427,7 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
     const bool returnsData = result == "whole" || result == "reply";
     const bool fails = result == "unreadable" || result == "no reply";
     *length = returnsData ? size : 0;
-    memset(image, 7, *length);
+    memset(image, CONTENT, *length);
     return fails ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK;
 }
 
@@ -434,9 +435,9 @@ RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* imag
 
 TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
 {
-    // A region counts as empty only if all three reads are empty. It counts as missing (RM_STATUS_ERROR_NOT_SUPPORTED)
-    // only if all three are unreadable and the adapter replies. After any other three reads without contents, the
-    // region is unreadable.
+    // The library reads a region up to three times, until it receives the contents. The region counts as empty only if
+    // all three reads are empty. It counts as missing (RM_STATUS_ERROR_NOT_SUPPORTED) only if all three are unreadable,
+    // and if the adapter replies to a check before the third read. Otherwise the region is unreadable.
     const struct {
         std::vector<std::string> results;
         RM_STATUS status;
@@ -459,7 +460,7 @@ TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
         constexpr uint32_t SIZE = 8;
         Bytes image(SIZE);
         EXPECT_EQ(readWholeRegion(ANY_BOARD, REGION_EFI, image.data(), SIZE, SIZE, returnNextResult), row.status);
-        EXPECT_EQ(image, Bytes(SIZE, row.status == RM_STATUS_OK ? 7 : 0));
+        EXPECT_EQ(image, Bytes(SIZE, row.status == RM_STATUS_OK ? CONTENT : 0));
     }
 }
 
@@ -523,8 +524,8 @@ TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 
 TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
 {
-    // A new hard address can only be written together with the names. These must be the port's own names, and not
-    // volatile names.
+    // Region 0 contains the names and the hard address. A new address can only be written together with the names.
+    // These must be the port's own names, and not volatile names.
     const sim::Port& adapter = port(DIREZOV_G6);
     const auto setHardAddress = [&](uint8_t address) {
         sim::resetCallCounts();
@@ -533,7 +534,7 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
     const sim::NvParameters own = sim::readNvParametersFromFlash(adapter);
     ASSERT_EQ(toBytes(own.wwpn), toBytes(adapter->factoryWwpn));
 
-    // The region cannot be read. So the port's own names are unknown, and nothing must be written.
+    // Region 0 cannot be read. So the port's own names are unknown, and nothing must be written.
     const int fault = sim::injectFault(
         {.board = adapter->board, .call = DUMP_CALL, .times = sim::ALL_CALLS, .result = DUMP_UNREADABLE});
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
@@ -541,16 +542,16 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
     EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, 0);
     sim::removeFault(fault);
 
-    // The region is missing, and the port uses its factory names. They are written together with the address.
+    // From now on, the adapter always reports region 0 as missing, even after a write. The port uses its factory names.
+    // They are written together with the address.
     removeRegion(adapter, 0);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_OK);
     EXPECT_TRUE(hasWrittenNames(adapter));
     EXPECT_EQ(sim::readNvParametersFromFlash(adapter).hardAlpa, HARD_ADDRESS);
     EXPECT_EQ(toBytes(sim::readNvParametersFromFlash(adapter).wwpn), toBytes(own.wwpn));
+    sim::writeNvParametersToFlash(adapter, own);  // removes the hard address again
 
-    // Now the port uses volatile names. The simulated adapter still reports region 0 as missing. So the port's own
-    // names are unknown, and nothing must be written.
-    sim::writeNvParametersToFlash(adapter, own);  // removes the hard address from the previous step
+    // Now the port uses volatile names. So its own names are unknown, and nothing must be written.
     sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
     EXPECT_FALSE(hasWrittenNames(adapter));
@@ -630,8 +631,10 @@ TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
 
 TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 {
+    // BFS_InitConfigRegion0Data() derives both names from the current port name. The node name has the first byte 0x20.
     // Adapters before SLI-4, such as Pellix, store the bytes of each half of a name in reverse order. All other members
     // of the image get the fill byte from rm.conf.
+    constexpr uint8_t PORT_NAME[] = {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44};
     constexpr uint8_t FILL_BYTE = 0xF1;
     Options.fillByte = FILL_BYTE;
     const struct {
@@ -645,7 +648,6 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
     for (const auto& row : rows) {
         sim::Port& adapter = port(row.deviceId);
         SCOPED_TRACE(adapter->model);
-        constexpr uint8_t PORT_NAME[] = {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44};
         std::copy(std::begin(PORT_NAME), std::end(PORT_NAME), adapter->wwpn);
         initializeLocalAdapters();
 
@@ -655,8 +657,7 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
         EXPECT_EQ(toBytes(image.wwnn), row.wwnn);
         EXPECT_EQ(image.alPa, FILL_BYTE);
         EXPECT_EQ(image.dId[2], FILL_BYTE);
-        simulatedAdapters()
-            .restoreInitialState();  // restores the original names of all simulated adapters for the next row
+        simulatedAdapters().restoreInitialState();  // the adapter gets its original name again
     }
 }
 

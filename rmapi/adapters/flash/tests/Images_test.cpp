@@ -153,7 +153,7 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
         {"length 0", createProgram(0, 9)},
         {"length that is smaller than the header", createProgram(PROGRAM_HEADER_SIZE - 4, 9)},
         {"erased flash", createProgram(0xFFFFFFFF, 9)},
-        {"another image", createProgram(NOP_IMAGE_TYPE, 9)},
+        {"another image", createProgram(NOP_IMAGE_TYPE, 9)},  // begins with its type, and not with a length
         {"incomplete header", {PROGRAM_HEADER_SIZE, 9}},
     };
     for (const auto& ending : endings) {
@@ -179,8 +179,8 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
     const File tooShort = createFile(createProgram(LENGTH_BEYOND_FILE, 1));
     EXPECT_FALSE(ProgramWalker(tooShort.get(), 0).next(header));
 
-    // The search begins far after the end of the file. If the library added the size of a word, the position would
-    // overflow to 0, where a valid program begins.
+    // The search begins far after the end of the file. The next word would have the position 0, because the sum
+    // overflows. A valid program begins at this position, but the library must not find it.
     constexpr uint64_t OVERFLOWING_POSITION = UINT64_MAX - 3;
     const File valid = createFile(createProgram(48, 1));
     EXPECT_FALSE(ProgramWalker(valid.get(), OVERFLOWING_POSITION).next(header));
@@ -198,8 +198,9 @@ TEST(Images, HaveProgramIdsThatAreShownAsText)
     // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits). A
     // revision consists of two letters for the family, and the version.
     //
-    // A version can end with its kind and its release number, for example "n3". A final version (kind 3, number 0) does
-    // not: "1.00".
+    // The version 2.11a1 consists of 2 (4 bits), 1 (4 bits), 1 (2 bits), the kind "a" (2 bits) and the release 1 (4
+    // bits). The kinds 0 to 3 have the letters n, a, b and x. A final version (kind 3, release 0) has no ending:
+    // "1.00".
     const struct {
         uint32_t id;
         const char *type, *version, *revision;
@@ -230,8 +231,8 @@ TEST(Images, HaveProgramIdsThatAreShownAsText)
         EXPECT_STREQ(text, row.revision);
     }
 
-    // The id contains no version (the bits 6 to 15 are 0), or there is no id. Then the function must not change the
-    // buffer.
+    // The id of a test program contains no version (the bits 6 to 15 are 0), or there is no id. Then ShowEncodedRev()
+    // must not change the buffer, unlike GetVersionString().
     strcpy(text, "untouched");
     const uint32_t testProgramWithoutVersion = 0x00F8003F;
     ShowEncodedRev(&testProgramWithoutVersion, text, ANY_BOARD);

@@ -155,9 +155,9 @@ TEST_F(LoadLists, FindDescriptionInsideItsProgram)
     // The body of a program contains a pointer to the description. This pointer minus the link address from the header
     // is the offset of the description in the body.
     constexpr uint32_t PROGRAM = 0x900000, HEADER_SIZE = 48, LONG_HEADER_SIZE = 100;
-    constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header
-    constexpr uint32_t POINTER = 8, TEXT = 0x40;       // offsets in the body
-    constexpr uint32_t LINK = 0x20000;
+    constexpr uint32_t FLAGS_OFFSET = 12, LINK_ADDRESS_OFFSET = 28;  // in the header
+    constexpr uint32_t POINTER_OFFSET = 8, TEXT_OFFSET = 0x40;       // in the body
+    constexpr uint32_t LINK_ADDRESS = 0x20000;
     constexpr uint32_t FIRMWARE = 0x02731000;
     constexpr uint32_t SIZE = 0x1000;  // more than enough for the description
 
@@ -182,30 +182,30 @@ TEST_F(LoadLists, FindDescriptionInsideItsProgram)
     // The description ends at the new line. The lower two bits of the pointer are ignored. The size of the program only
     // needs to reach the start of the description.
     uint32_t body = PROGRAM + HEADER_SIZE;
-    writeMemory(PROGRAM + LINK_ADDRESS, {LINK});
-    writeMemory(body + POINTER, {LINK + TEXT + 2});
-    writeText(body + TEXT, "A line\nand more.........");
+    writeMemory(PROGRAM + LINK_ADDRESS_OFFSET, {LINK_ADDRESS});
+    writeMemory(body + POINTER_OFFSET, {LINK_ADDRESS + TEXT_OFFSET + 2});
+    writeText(body + TEXT_OFFSET, "A line\nand more.........");
     EXPECT_EQ(describe(FIRMWARE, SIZE), "A line");
-    EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT), "A line");
+    EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT_OFFSET), "A line");
 
     // The size of the program is too small: the program ends before the description, or before the pointer.
-    EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT - 4), "failure -1");
+    EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT_OFFSET - 4), "failure -1");
     EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + 4), "failure -1");
 
     // All 24 characters belong to the text, and no end was found. Then the description is empty.
-    writeText(body + TEXT, "a text that does not end");
+    writeText(body + TEXT_OFFSET, "a text that does not end");
     EXPECT_EQ(describe(FIRMWARE, SIZE), "");
 
     // The pointer leads to an address before the program.
-    writeMemory(body + POINTER, {LINK - 4});
+    writeMemory(body + POINTER_OFFSET, {LINK_ADDRESS - 4});
     EXPECT_EQ(describe(FIRMWARE, SIZE), "failure -1");
 
     // A flag says that the program has a longer header. So its body begins later.
-    constexpr uint32_t HAS_LONG_HEADER = 0x08, OTHER_TEXT = 0x80;
+    constexpr uint32_t HAS_LONG_HEADER = 0x08, OTHER_TEXT_OFFSET = 0x80;
     body = PROGRAM + LONG_HEADER_SIZE;
-    writeMemory(PROGRAM + FLAGS, {HAS_LONG_HEADER});
-    writeMemory(body + POINTER, {LINK + OTHER_TEXT});
-    writeText(body + OTHER_TEXT, "Extended\0...............");
+    writeMemory(PROGRAM + FLAGS_OFFSET, {HAS_LONG_HEADER});
+    writeMemory(body + POINTER_OFFSET, {LINK_ADDRESS + OTHER_TEXT_OFFSET});
+    writeText(body + OTHER_TEXT_OFFSET, "Extended\0...............");
     EXPECT_EQ(describe(FIRMWARE, SIZE), "Extended");
 
     // These ids do not belong to a program.

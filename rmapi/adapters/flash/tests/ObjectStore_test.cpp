@@ -328,7 +328,8 @@ TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
 TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 {
     // The adapter reports what it needs to run new firmware. RESET_OR_PCI_RESET means a reset of the adapter or, if
-    // other changes are waiting too, of the PCI bus. Not all drivers can reset the PCI bus.
+    // other changes are waiting too, of the PCI bus. Not all drivers can reset the PCI bus. It is not known how
+    // OTHER_RESET differs from RESET.
     constexpr char NOTHING[] = "0", REBOOT[] = "1", RESET_OR_PCI_RESET[] = "2", RESET[] = "3", OTHER_RESET[] = "4",
                    PCI_RESET[] = "5", UNKNOWN[] = "6";
     constexpr int SIZE = 1028;  // needs two commands; the adapter reports its need after the second command
@@ -351,22 +352,24 @@ TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
         SCOPED_TRACE(testing::Message() << "need " << row.need << ", other changes: " << row.hasOtherChanges
                                         << ", can reset PCI: " << row.canResetPci);
         adapter.changeSetting("activation", row.need);
-        adapter.changeSetting("activation-csf", row.hasOtherChanges ? "1" : "0");
+        adapter.changeSetting("activation-csf", row.hasOtherChanges ? "1" : "0");  // "csf" stands for other changes
         adapter->features |= KDL_FEATURE_PCI_BUS_RESET;
         if (!row.canResetPci)
             adapter->features &= ~KDL_FEATURE_PCI_BUS_RESET;
 
         EXPECT_EQ(writeFirmware(SIZE), row.status);
         EXPECT_EQ(written, SIZE);
+
+        // isActivation() recognizes the statuses that require a reset or a restart.
         EXPECT_EQ(isActivation(row.status), row.status != RM_STATUS_OK && row.status != RM_STATUS_ERROR);
     }
 }
 
 TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 {
-    // The reply to this command consists of four bytes: what the adapter needs, whether other changes are waiting, an
-    // unused byte, and flags.
-    constexpr uint8_t SUPPORTS_VERSION_1 = 0x80, RESET_OR_PCI_RESET = 2, OTHER_CHANGES = 1;
+    // SLI_CFG_GetResetNeededStatus_V0() and SLI_CFG_GetResetNeededStatus_V1() send two versions of a command. The reply
+    // consists of four bytes: what the adapter needs, whether other changes are waiting, an unused byte, and flags.
+    constexpr uint8_t SUPPORTS_V1 = 0x80, RESET_OR_PCI_RESET = 2, OTHER_CHANGES = 1;
     constexpr size_t VERSION_SIZE = 32;
     char versions[2 * VERSION_SIZE];  // the running version, and the version in the flash
     uint8_t record[4];
@@ -377,19 +380,20 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
     EXPECT_STREQ(versions, "14.0.326.12");
     EXPECT_STREQ(versions + VERSION_SIZE, "14.0.326.12");
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
-    EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, SUPPORTS_VERSION_1}));
+    EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, SUPPORTS_V1}));
 
     // The flash contains new firmware, and the adapter needs a reset to run it. Only V1 also reports that other changes
     // ("csf") are waiting.
     adapter.changeSetting("activation", std::to_string(RESET_OR_PCI_RESET));
     adapter.changeSetting("activation-csf", std::to_string(OTHER_CHANGES));
-    ASSERT_TRUE(isActivation(writeFirmware(BYTES_PER_COMMAND)));
+    const RM_STATUS statusOfDownload = writeFirmware(BYTES_PER_COMMAND);
+    ASSERT_TRUE(isActivation(statusOfDownload));
     char running[VERSION_SIZE], stored[VERSION_SIZE];
     ASSERT_EQ(CLU_SLI_CFG_GetFwVersion(board(), running, stored), RM_STATUS_OK);
     EXPECT_STREQ(running, "14.0.326.12");
     EXPECT_STREQ(stored, "14.0.999.1");
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
-    EXPECT_EQ(recordBytes(), (Bytes{RESET_OR_PCI_RESET, OTHER_CHANGES, 0, SUPPORTS_VERSION_1}));
+    EXPECT_EQ(recordBytes(), (Bytes{RESET_OR_PCI_RESET, OTHER_CHANGES, 0, SUPPORTS_V1}));
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), record), RM_STATUS_OK);
     EXPECT_EQ(recordBytes(), (Bytes{RESET_OR_PCI_RESET, 0, 0, 0}));
 
@@ -401,20 +405,21 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 
 TEST_F(Objects, ReportFailedQueries)
 {
-    // In each row, the commands for the needed reset and for the firmware versions fail in the same way. Only the first
-    // one has a special status for old firmware.
-    constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the adapter returns this reason if its firmware is too old
-    constexpr int32_t BUSY = 253;
+    // In each row, the commands for the needed reset and for the firmware versions fail in the same way. Only the query
+    // of the needed reset has a special status for old firmware.
+    constexpr uint32_t UNKNOWN_COMMAND = 0x69;   // the adapter returns this reason if its firmware is too old
+    constexpr int32_t BUSY = 253;                // a result of the driver library
+    constexpr uint32_t FAILED = 1, REFUSED = 1;  // a status of the mailbox, and a status of the adapter
     const struct {
         const char* title;
         int32_t result;
         uint32_t mailboxStatus, adapterStatus, reason;
         RM_STATUS statusOfResetQuery;
     } rows[] = {
-        {"unknown command", KDL_MAILBOX_FAILED, 1, 1, UNKNOWN_COMMAND, RM_STATUS_ERROR_FW_NOT_SUPPORTED},
-        {"refused without a reason", KDL_MAILBOX_FAILED, 1, 1, 0, RM_STATUS_ERROR},
-        {"only the mailbox reports a failure", KDL_OK, 1, 0, 0, RM_STATUS_ERROR},
-        {"only the adapter reports a failure", KDL_OK, 0, 1, 0, RM_STATUS_ERROR},
+        {"unknown command", KDL_MAILBOX_FAILED, FAILED, REFUSED, UNKNOWN_COMMAND, RM_STATUS_ERROR_FW_NOT_SUPPORTED},
+        {"refused without a reason", KDL_MAILBOX_FAILED, FAILED, REFUSED, 0, RM_STATUS_ERROR},
+        {"only the mailbox reports a failure", KDL_OK, FAILED, 0, 0, RM_STATUS_ERROR},
+        {"only the adapter reports a failure", KDL_OK, 0, REFUSED, 0, RM_STATUS_ERROR},
         {"busy", BUSY, 0, 0, 0, RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {

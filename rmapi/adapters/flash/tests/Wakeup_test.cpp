@@ -203,14 +203,17 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
-    // The second boot BIOS is enabled again. But IsBootBiosEnabled() can read only the list of programs, and not the
-    // wake-up record. So the test counts the commands for the list, which must succeed.
+    // The second boot BIOS is enabled again, but the wake-up record cannot be read. Then a boot BIOS counts as
+    // disabled. IsBootBiosEnabled() first reads the list of programs, which must succeed.
     ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
-    LoadList programs;
-    sim::resetCallCounts();
-    ASSERT_EQ(ReadFlashLoadList(board, &programs), SUCCESS);
-    const uint32_t readsOfTheList = sim::callCount(board, "IssueMbox", MBX_DUMP_MEMORY);
-    sim::injectFault({.board = board, .skip = readsOfTheList, .times = sim::ALL_CALLS, .result = 1, .status = 1});
+    const auto failAllCommandsAfterProgramList = [&] {
+        LoadList programs;
+        sim::resetCallCounts();
+        ASSERT_EQ(ReadFlashLoadList(board, &programs), SUCCESS);
+        const uint32_t commandsForList = sim::callCount(board, "IssueMbox", MBX_DUMP_MEMORY);
+        sim::injectFault({.board = board, .skip = commandsForList, .times = sim::ALL_CALLS, .result = 1, .status = 1});
+    };
+    failAllCommandsAfterProgramList();
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.enabledCount, 0u);
 }
@@ -269,14 +272,14 @@ struct ImageFile {
 
 TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
 {
-    // Each image contains these three programs. The library must enter the firmware and the SLI-2 program into the
-    // record. The record has no entry for a test program.
+    // Each image contains these three programs. The library must enter the firmware (the initial program) and the SLI-2
+    // program into the record. The record has no entry for a test program.
     constexpr uint32_t FIRMWARE = 0x02412222, SLI2 = 0x07412222, TEST_PROGRAM = 0x00F81111;
     constexpr uint32_t PROGRAMS_SIZE = 3 * PROGRAM_SIZE;
 
-    // The flash begins with the kernel, followed by the programs. An image contains only programs if the flash address
-    // in its header is DRAXIL_KERNEL_SIZE or OSKELT_KERNEL_SIZE. With any other address, it also contains the kernel.
-    constexpr uint32_t DRAXIL_KERNEL_SIZE = 0x20000, OSKELT_KERNEL_SIZE = 0x40000;
+    // An image contains only programs if the flash address in its header is DRAXIL_KERNEL_SIZE or OSKELT_KERNEL_SIZE.
+    // With any other address, the image begins with the kernel, like the flash.
+    constexpr uint32_t DRAXIL_KERNEL_SIZE = 0x20000, OSKELT_KERNEL_SIZE = 0x40000, OTHER_ADDRESS = 0x10000;
     constexpr uint32_t WITHOUT_KERNEL = 0;
     const struct {
         const char* image;
@@ -288,20 +291,21 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         {"only programs", DRAXIL, DRAXIL_KERNEL_SIZE, PROGRAMS_SIZE, WITHOUT_KERNEL, true},
         {"only programs of a larger flash", DRAXIL, OSKELT_KERNEL_SIZE, PROGRAMS_SIZE, WITHOUT_KERNEL, true},
         {"whole flash", DRAXIL, 0, DRAXIL_KERNEL_SIZE + PROGRAMS_SIZE, DRAXIL_KERNEL_SIZE, true},
-        {"unusual flash address", DRAXIL, 0x10000, DRAXIL_KERNEL_SIZE + PROGRAMS_SIZE, DRAXIL_KERNEL_SIZE, true},
-        {"large flash", OSKELT, 0x10000, OSKELT_KERNEL_SIZE + PROGRAMS_SIZE, OSKELT_KERNEL_SIZE, true},
+        {"unusual flash address", DRAXIL, OTHER_ADDRESS, DRAXIL_KERNEL_SIZE + PROGRAMS_SIZE, DRAXIL_KERNEL_SIZE, true},
+        {"large flash", OSKELT, OTHER_ADDRESS, OSKELT_KERNEL_SIZE + PROGRAMS_SIZE, OSKELT_KERNEL_SIZE, true},
         {"ends after the kernel", DRAXIL, 0, DRAXIL_KERNEL_SIZE, DRAXIL_KERNEL_SIZE, false},
         {"ends within the first program", DRAXIL, DRAXIL_KERNEL_SIZE, PROGRAM_SIZE - 4, WITHOUT_KERNEL, false},
     };
     sim::Port& adapter = port(DRAXIL);
-    for (const auto& row : rows) {
-        // The simulated adapter gets the ids of the row's family.
-        SCOPED_TRACE(row.image);
-        adapter->deviceId = row.deviceId;
+    const auto changeFamily = [&](uint16_t deviceId) {
         constexpr uint32_t OSKELT_CHIP = 0x38, DRAXIL_CHIP = 0x28;
-        adapter->chipId = row.deviceId == OSKELT ? OSKELT_CHIP : DRAXIL_CHIP;
+        adapter->deviceId = deviceId;
+        adapter->chipId = deviceId == OSKELT ? OSKELT_CHIP : DRAXIL_CHIP;
         initializeLocalAdapters();
-
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.image);
+        changeFamily(row.deviceId);
         const WakeupRecord before = read(adapter);
         WakeupRecord record{};
         Aif_header header;

@@ -189,7 +189,7 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     uint32_t value = UNCHANGED;
     uint64_t longValue = UNCHANGED;
     char text[64] = "old";
-    const sim::Port& withoutVpd = port(DRAXIL);
+    const sim::Port& withoutVpd = port(DRAXIL);  // this adapter has no product data (VPD)
 
     // The output pointer is null, or the port is unknown (m_unknown).
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, nullptr), RM_STATUS_ERROR_INVALID_ARG);
@@ -207,15 +207,14 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(value, UNCHANGED);
     EXPECT_EQ(longValue, UNCHANGED);
 
-    // The record also contains the type of the port. Without the record, only readPortFunctionType() returns the right
-    // type.
+    // The record also contains the type of the port. Without the record, RizGetFCAttrInt32ByBoardNum() succeeds, but
+    // returns the wrong type. Only readPortFunctionType() returns the right type.
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutRecord->board, FunctionType, &value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC));
     EXPECT_EQ(readPortFunctionType(wwpnOf(withoutRecord), value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
-    // This adapter has no product data (VPD), which contain the texts. readText() returns the status of a failure as a
-    // text.
+    // The texts are in the VPD, which are missing. readText() returns the status of a failure as a text.
     EXPECT_EQ(readText(withoutVpd, VpdModelName), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, VpdV3Text), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, DeviceId), statusText(RM_STATUS_ERROR_NOT_SUPPORTED));
@@ -226,7 +225,7 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, nullptr, 0), RM_STATUS_ERROR_INVALID_ARG);
 
     constexpr int UNUSED_BOARD = 200;
-    EXPECT_EQ(RizGetPortNumber(UNUSED_BOARD), -1);
+    EXPECT_EQ(RizGetPortNumber(UNUSED_BOARD), -1) << "no port has this board number";
 }
 
 TEST_F(CapabilitiesTest, CutsTextThatIsTooLong)

@@ -62,7 +62,7 @@ static std::string withCapabilities(const std::vector<int>& capabilities)
 }
 // Returns a text in which these capabilities have the value 2: the port has them in another form than most ports, for
 // example only some PCI registers.
-static std::string withValue2(const std::vector<int>& capabilities)
+static std::string withOtherFormOf(const std::vector<int>& capabilities)
 {
     return listCapabilitiesWithValue(2, capabilities);
 }
@@ -115,7 +115,7 @@ static const std::string CONVERGED =
     withCapabilities({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
                       FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
                       FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
-    withValue2({FEATURE_DIAGDUMP});
+    withOtherFormOf({FEATURE_DIAGDUMP});
 // The values that CRizCNAMgmt returns for FCoE functions. They have some more capabilities than other functions. OAS
 // and QUORVAL depend on the driver.
 static const std::string FCOE =
@@ -128,8 +128,8 @@ static const std::string FCOE =
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
-    // FC, SLI_4_FC and FCOE are texts with the values that all ports of this kind have. The values that each row
-    // appends replace the earlier values.
+    // FC, SLI_4_FC and FCOE are texts with the values that all ports of this kind have. If a text contains a capability
+    // twice, the last value counts.
     const std::string newerThanG5 =
         withCapabilities({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
@@ -139,7 +139,7 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
         {DRAXIL, FC},
         {PELLIX, FC + withCapabilities({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
         {SILVAR, FC + withCapabilities({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
-                     withValue2({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
+                     withOtherFormOf({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
                      withoutCapabilities({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
                                           FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
         {CASKEL, FC},
@@ -197,7 +197,7 @@ TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
         {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED});
     const std::string brondel =
         FC + featuresOfDriver + withCapabilities({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
-        withValue2({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
+        withOtherFormOf({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
         withoutCapabilities({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
                              FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP, FEATURE_ECHOTEST,
                              FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
@@ -369,6 +369,7 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
     // A port has each of these capabilities if the adapter accepts a certain command, and not if the adapter rejects it
     // three times. While the adapter does not reply, the value is unknown.
     constexpr uint32_t ALWAYS = 0;  // a value for `times`: each call fails until the fault is removed
+    constexpr uint32_t MAILBOX_FAILED = 1, COMMAND_REFUSED = 1;  // statuses of the mailbox, and of the response
     const struct {
         uint32_t tag;
         int command;  // a mailbox command, or subsystem << 8 | opcode of a configuration command
@@ -394,14 +395,13 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
     const Values valuesWithoutFault = readAll(port);
     for (const auto& [tag, command] : CAPABILITIES) {
         SCOPED_TRACE(CRizFeatureList::ConvertTagToString(tag));
-        constexpr uint32_t FAILED = 1;
         const auto failCommand = [&, command = command](uint32_t times, int32_t result, uint32_t mailboxStatus) {
             return sim::injectFault({.board = port->board,
                                      .command = command,
                                      .times = times,
                                      .result = result,
                                      .status = mailboxStatus,
-                                     .responseStatus = FAILED});
+                                     .responseStatus = COMMAND_REFUSED});
         };
 
         // Delete the stored values. While the adapter does not reply, the capability is unknown, and readOne() returns
@@ -421,14 +421,13 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
         EXPECT_EQ(readAll(port)[tag], valuesWithoutFault[tag]);
 
         // The adapter rejects the command twice: the third attempt succeeds.
-        constexpr uint32_t REJECTED = 1;
         initializeLocalAdapters();
-        failCommand(2, KDL_MAILBOX_FAILED, REJECTED);
+        failCommand(2, KDL_MAILBOX_FAILED, MAILBOX_FAILED);
         EXPECT_EQ(readOne(port, tag), valuesWithoutFault[tag]);
 
         // The adapter rejects the command three times: the capability is missing.
         initializeLocalAdapters();
-        failCommand(3, KDL_MAILBOX_FAILED, REJECTED);
+        failCommand(3, KDL_MAILBOX_FAILED, MAILBOX_FAILED);
         EXPECT_EQ(readOne(port, tag), 0);
         EXPECT_EQ(readOne(port, tag), 0) << "the result must be stored";
     }

@@ -186,22 +186,23 @@ static int32_t readPortLetterOrNumber(const HbaPort& port)
 
 TEST_F(InventoryTest, SortsAndNamesPortsByTheirNumbers)
 {
-    // The port with the number 0 has the second PCI function, and the name "b". The port with the number 1 has the
-    // first PCI function, and the name "7". The inventory must sort the ports by their port numbers.
-    sim::Port &first = port(DIREZOV_G5, 1), &second = port(DIREZOV_G5, 0);
-    first->portNumber = 0;
-    second->portNumber = 1;
-    first.changeSetting("port-names", "b7");
+    // The port numbers are not in the order of the PCI functions. The inventory must sort the ports by their numbers.
+    // The setting "port-names" contains one character for each port: the port 0 has the name "b", and the port 1 the
+    // name "7".
+    sim::Port &port0 = port(DIREZOV_G5, 1), &port1 = port(DIREZOV_G5, 0);
+    port0->portNumber = 0;
+    port1->portNumber = 1;
+    port0.changeSetting("port-names", "b7");
     startInventory();
-    const HbaAdapter* adapter = inventoryPort(first).m_pAdapter;
+    const HbaAdapter* adapter = inventoryPort(port0).m_pAdapter;
     ASSERT_NE(adapter, nullptr);
-    EXPECT_EQ(inventoryPort(second).m_pAdapter, adapter);
+    EXPECT_EQ(inventoryPort(port1).m_pAdapter, adapter);
     ASSERT_EQ(adapter->m_Ports.size(), 2u);
-    EXPECT_EQ(*adapter->m_Ports.begin(), &inventoryPort(first));
-    EXPECT_EQ(*adapter->m_Ports.rbegin(), &inventoryPort(second));
-    EXPECT_EQ(readPortLetterOrNumber(inventoryPort(first)), 'b');
-    EXPECT_EQ(readPortLetterOrNumber(inventoryPort(second)), 7);
-    EXPECT_EQ(adapter->m_pFunction0Port, &inventoryPort(second));
+    EXPECT_EQ(*adapter->m_Ports.begin(), &inventoryPort(port0));
+    EXPECT_EQ(*adapter->m_Ports.rbegin(), &inventoryPort(port1));
+    EXPECT_EQ(readPortLetterOrNumber(inventoryPort(port0)), 'b');
+    EXPECT_EQ(readPortLetterOrNumber(inventoryPort(port1)), 7);
+    EXPECT_EQ(adapter->m_pFunction0Port, &inventoryPort(port1));
 
     // The ports of an SLI-3 adapter have no names. The second port uses its number 1 as name.
     const sim::Port& sli3Port = port(CASKEL, 1);

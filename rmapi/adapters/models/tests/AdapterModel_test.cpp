@@ -83,11 +83,13 @@ TEST(AdapterModel, FindsMostSpecificTexts)
         // Direzov G5, and converged adapters of the same family
         {makeQuery(0xE200, MAKER, 0xE211, MAKER), "KZ16000-B8", "Direzov: Ferrant Fibre Channel Adapter, Port x",
          "KZ16000"},
+        // The subsystem id 0x1208 is known only for OEM_VENDOR_3.
         {makeQuery(0xE200, MAKER, 0x1208, OEM_VENDOR_3), "KZ16000-B16",
          "Direzov: Ferrant Fibre Channel Adapter, Port x", "KZ16000"},
         {makeQuery(0xE200, MAKER, 0x1208, OEM_VENDOR_4), "KZ16000", "Direzov: Ferrant Fibre Channel Adapter, Port x",
          "KZ16000"},
         {makeQuery(0xE220, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Cobalink Network Adapter, Port x", "KZ16000"},
+        // An unknown FCoE adapter gets the general texts of the family, which are for Fibre Channel adapters.
         {makeQuery(0xE260, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Ferrant Fibre Channel Adapter, Port x",
          "KZ16000"},
         {makeQuery(0xE260, MAKER, 0x0434, OEM_VENDOR_2), "KZ16100-B", "Direzov: Cobalink FCoE Adapter, Port x",

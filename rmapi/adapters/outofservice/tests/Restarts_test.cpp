@@ -194,8 +194,9 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    // The library recognizes a half-written adapter by its PCI function or by its name. If only one of them has
-    // changed, the library stores the new value. So only the changes since the previous check matter.
+    // The library recognizes a half-written adapter by its PCI function or by its name, and not by its board number. If
+    // only one of them has changed, the library stores the new value. So only the changes since the previous check
+    // matter.
     const auto rename = [&] {  // gives the adapter a name that differs from the old name in one bit
         changeWwpnInFlash(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -233,7 +234,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
 
-    // Now the board number changes only before the last check, and nothing else changes before that check.
+    // Now the board number does not change.
     rename();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
@@ -242,6 +243,8 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its name";
+
+    // Only the board number changes.
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "its name and its PCI function have not changed";
 

@@ -71,6 +71,7 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
     const RM_IP_INFO cimInfo{.address = {10, 1, 2, 3}, .port = 5988, .flags = RM_IP_CIM};
     EXPECT_EQ(formatIpInfo(info), formatIpInfo(cimInfo));
 
+    // A reserved TCP port, and a host name without an address
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("10.1.2.3", RESERVED, &info), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("nobody.invalid", DEFAULT, &info), RM_STATUS_ERROR_INVALID_ARG);
 
@@ -79,8 +80,8 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
     EXPECT_EQ(RM_Str2Net6("10.1.2.3", &info), RM_STATUS_OK);
     EXPECT_EQ(info.port, 0);
 
-    // An HBA_NAME is too short for an IPv6 address. So a program adds the address to a table, and receives an HBA_NAME
-    // with its id in the table.
+    // A program can add an address to a table, and receives an HBA_NAME with its id in the table. This is necessary for
+    // IPv6 addresses, for which an HBA_NAME is too short, but it also works for IPv4 addresses.
     HBA_NAME host;
     EXPECT_EQ(RM_AddOOBAddressToLookupTable(&host, info), RM_STATUS_OK);
     EXPECT_EQ(host.wwn[1], HOST_IN_TABLE);

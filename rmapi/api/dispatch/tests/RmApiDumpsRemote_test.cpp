@@ -55,18 +55,18 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
-    // To read the list of dumps, the library sends two requests: for the number of files, and for their names. The
-    // first reply after the dump is lost.
+    // To read the list of dumps, the library sends two requests: for the number of files, and for their names. It reads
+    // the list before and after the dump. The two replies before the dump arrive, and the next reply is lost.
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
     limitPreviousOrderToListRequests({.skipped = 2, .affected = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
-    // After the dump, two replies contain a number of files, but no names.
+    // Again, the two replies before the dump are normal. The next two replies contain a number of files, but no names.
     agent.replyNormally();
-    const std::string firstWordOfPayload = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
-    const std::string listWithoutNames = firstWordOfPayload + namesInThisReply + allNames;
+    const std::string unusedWord = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
+    const std::string listWithoutNames = unusedWord + namesInThisReply + allNames;
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DUMP_FILE_NAMES, listWithoutNames));
     limitPreviousOrderToListRequests({.skipped = 2, .affected = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);

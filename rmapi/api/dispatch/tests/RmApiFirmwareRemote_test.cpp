@@ -43,6 +43,7 @@ protected:
         return RM_DownloadFirmwareA(host, remoteWwpnOf(kind), path.c_str(), flags);
     }
     std::string readVersion(uint16_t kind) const { return readAttribute(host, remoteWwpnOf(kind), FirmwareVersion); }
+    // Counts the requests with this opcode since the last call of copyToRepositories().
     size_t countRequests(const char* opcode) const
     {
         std::istringstream receivedOpcodes(agent.query("opcodes"));
@@ -73,15 +74,13 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
     const struct {
         std::string path;
         std::vector<uint16_t> fittingKinds;
-        // If true, the file is also verified for remote ports that it does not fit. To save time, this is true for only
-        // two files.
-        bool isVerifiedForAllRemotePorts = false;
+        bool isVerifiedForAllRemotePorts = false;  // true for only two files, to save time
     } files[] = {
         {folder.write("draxil.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE)), {DRAXIL}},
         {folder.write("oskelt.all", image::createCompleteFirmwareFile(OSKELT, NEW_RELEASE)), {OSKELT}},
         {folder.write("pellix.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE)), {PELLIX}, true},
         {folder.write("pellix-s.all", image::createCompleteFirmwareFile(PELLIX_S, SIGNED_RELEASE)), {PELLIX_S}},
-        {silvarFile, {}},
+        {silvarFile, {}},  // firmware of this adapter cannot be changed
         {folder.write("caskel.all", image::createCompleteFirmwareFile(caskelFamily, NEW_RELEASE)), {CASKEL}},
         {folder.write("tamrel.all", image::createCompleteFirmwareFile(TAMREL, NEW_RELEASE)), {TAMREL}},
         {folder.write("direzov-g5.grp", image::createSli4FirmwareImage(DIREZOV_G5, "15.0")),
@@ -96,16 +95,15 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
 
     // Verify each file for each kind of port. A port accepts only the file for its own family. The result for the
     // remote port must be the same as for the local port.
-    for (const auto& fittingFile : files) {
-        for (const uint16_t kind : fittingFile.fittingKinds) {
-            for (const auto& file : files) {
-                SCOPED_TRACE(testing::Message() << file.path << " for PCI device id 0x" << std::hex << kind);
-                const bool fits = &file == &fittingFile;
-                const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(kind)), file.path.c_str());
-                EXPECT_EQ(status == RM_STATUS_OK, fits) << "status " << status;
-                if (fits || file.isVerifiedForAllRemotePorts) {
-                    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(kind), file.path.c_str()), status);
-                }
+    for (const uint16_t kind : {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_FCOE, DIREZOV_G6,
+                                ZEVUDE, ZEVUDE_PLUS}) {
+        for (const auto& file : files) {
+            SCOPED_TRACE(testing::Message() << file.path << " for PCI device id 0x" << std::hex << kind);
+            const bool fits = std::ranges::count(file.fittingKinds, kind) > 0;
+            const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(kind)), file.path.c_str());
+            EXPECT_EQ(status == RM_STATUS_OK, fits) << "status " << status;
+            if (fits || file.isVerifiedForAllRemotePorts) {
+                EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(kind), file.path.c_str()), status);
             }
         }
     }
@@ -140,8 +138,8 @@ TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 
 TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 {
-    // The download succeeds with the request DOWNLOAD_AS_TEST. So the library does not send the older request,
-    // DOWNLOAD, after which it would have to wait with queries for the restart of the adapter.
+    // The library uses the newer request, DOWNLOAD_AS_TEST: the agent runs the download like a diagnostic test. The
+    // older request, DOWNLOAD, and the queries after it are not necessary.
     constexpr size_t FILE_SIZE = 30'000;  // too large for a single request
     const std::string path =
         copyToRepositories("new firmware.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7", FILE_SIZE));
@@ -196,7 +194,8 @@ TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
 
 TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
 {
-    // The agent supports only the older request, DOWNLOAD, whose reply arrives after the download.
+    // The agent refuses the newer request, DOWNLOAD_AS_TEST. It supports only the older request, DOWNLOAD, whose reply
+    // arrives after the download.
     const std::string path = copyToRepositories("new.grp", image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
     makeAgentRefuseNewerRequest();
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);

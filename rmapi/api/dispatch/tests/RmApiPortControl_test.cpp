@@ -236,7 +236,9 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 
 TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 {
-    // The host can boot from the port. Even if the library cannot read this setting, it must not disable the port.
+    // The host can boot from the port. Even if the library cannot read this setting, it must not disable the port. Each
+    // time, a different call to the adapter fails: in the first round once, and in the second round also when the
+    // library repeats the call.
     constexpr int GET_BOOT_CONFIG = 0x142;  // the configuration command that reads the boot setting
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(titleOf(kind));
@@ -249,18 +251,18 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_NE(outcome.status, RM_STATUS_OK);
             EXPECT_EQ(port->persistLinkDown, 0);
+            // The status of other failures depends on the call.
             if (outcome.failedCall.command == GET_BOOT_CONFIG) {
                 EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
             }
         };
-        // In the second round, the failing call also fails when the library repeats it.
         for (const bool isLasting : {false, true})
             sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
                 .operation = disable,
                 .check = check,
                 .expectedStatus = RM_STATUS_ERROR_BOOT_ENABLED,
-                .maxSimilarCalls = 8,
+                .maxSimilarCalls = 8,  // saves time
                 .isLasting = isLasting,
             });
     }

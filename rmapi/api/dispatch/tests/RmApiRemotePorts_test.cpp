@@ -142,10 +142,10 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
     refuseToReadState(GENERAL_ERROR, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // Now the agent refuses to enable the port, and this reply is lost, too. The first read wrongly reports the port as
-    // enabled, because the remote host cannot read the setting. The next reads show that the port is still disabled.
+    // Now the agent refuses to enable the port. Its replies are still lost, because of carryOutWithoutReply(). The
+    // first read wrongly reports the port as enabled, and the next reads show that the port is still disabled.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
-    agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
+    agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");  // causes the one wrong read
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 

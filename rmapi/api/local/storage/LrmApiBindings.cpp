@@ -172,18 +172,21 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
         return RM_STATUS_ERROR_NULL_BUFFER;
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    constexpr bool REPLACE_ALL_STATUSES = false, KEEP_DRIVER_STATUSES = true;
-    if (mode < BIND_NOW)
-        return mode == BIND_STORED ? storeBindingsForNextDriverStart(port, *list, REPLACE_ALL_STATUSES) : RM_STATUS_OK;
-
-    // All modes above BIND_NOW count as BIND_STORED | BIND_NOW.
+    constexpr uint32_t NO_MODE = 0;
+    constexpr bool HAS_DRIVER_STATUSES = true;
+    if (mode == NO_MODE)
+        return RM_STATUS_OK;
+    if (mode == BIND_STORED)
+        return storeBindingsForNextDriverStart(port, *list, !HAS_DRIVER_STATUSES);
     const RM_STATUS driverStatus = addBindingsToRunningDriver(port, *list);  // writes a status to each entry
     if (mode == BIND_NOW)
         return driverStatus;
-    // Store the bindings even if the running driver has refused them: they can work after its next start.
-    const RM_STATUS storeStatus = storeBindingsForNextDriverStart(port, *list, KEEP_DRIVER_STATUSES);
+
+    // All other modes count as BIND_STORED | BIND_NOW. Store the bindings even if the running driver has refused them:
+    // they can work after its next start.
+    const RM_STATUS storeStatus = storeBindingsForNextDriverStart(port, *list, HAS_DRIVER_STATUSES);
     if (driverStatus == RM_STATUS_ERROR_TARGET_MODE)
-        return driverStatus;
+        return driverStatus;  // more important than storeStatus: a port in target mode does not use bindings
     // The bindings were stored, but the running driver has not accepted them. So report the status of the driver for
     // each binding. The bindings take effect when the driver is loaded again.
     if (driverStatus != RM_STATUS_OK && storeStatus == RM_STATUS_OK)

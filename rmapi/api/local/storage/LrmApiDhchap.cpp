@@ -325,12 +325,25 @@ try {
     return traceFailure("GetAllLocalHBAInstances", DHCHAP_STATUS_NO_MEMORY, board);
 }
 
+// Returns the key with which the driver reads the selected entries. For a pair of ports, the driver also needs their
+// names in the first entry of `listForDriver`.
+HBA_NAME buildKey(const _RM_DHCHAP_CONFIG_LIST& list, DriverList& listForDriver)
+{
+    if (list.selector == DHCHAP_OF_PORT)
+        return list.entries[0].localEntity;
+    if (list.selector != DHCHAP_OF_PAIR)
+        return KEY_OF_ALL;
+    copyLocalAndRemotePortNames(listForDriver.entries[0], list.entries[0]);
+    return KEY_OF_PAIR;
+}
+
 }  // namespace
 
 // ---- Entries
 
 // Lists the entries of the DH-CHAP configuration. list->selector selects all entries, those of one port, or the entry
-// of one pair of ports. `flag` is normally 0 (see getPortsToLockWhileReading()).
+// of one pair of ports. The caller's first entry contains the names of this port or pair. `flag` is normally 0. Only
+// the driver defines what other values mean.
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
@@ -338,20 +351,13 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
         return refused;
     if (!list)
         return RM_STATUS_ERROR;
-    const bool selectsPort = list->selector == DHCHAP_OF_PORT, selectsPair = list->selector == DHCHAP_OF_PAIR;
-    if ((selectsPort || selectsPair) && list->count == 0)
+    const bool needsFirstEntry = list->selector == DHCHAP_OF_PORT || list->selector == DHCHAP_OF_PAIR;
+    if (needsFirstEntry && list->count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     const EntryList<DriverList> found = makeListForDriver(list->count);
     if (!found)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    // The key says which entries the driver reads.
-    HBA_NAME key = KEY_OF_ALL;
-    if (selectsPort)
-        key = list->entries[0].localEntity;
-    if (selectsPair) {
-        key = KEY_OF_PAIR;  // the driver takes the names of the pair from the first entry
-        copyLocalAndRemotePortNames(found->entries[0], list->entries[0]);
-    }
+    const HBA_NAME key = buildKey(*list, *found);
 
     const RM_STATUS failed = request.runUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthConfigV2",

@@ -308,29 +308,25 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
     constexpr uint32_t UNKNOWN_TYPE = 5;
     const struct {
         const char* protocol;
+        bool hasWwnn;            // false if the port has a MAC address instead
         uint32_t functionType;   // the value of the attribute FunctionType
         uint32_t flags;          // of a port of this host
         uint32_t flagsInFabric;  // of a port that was found in the fabric
     } rows[] = {
-        {"FC", FUNCTION_TYPE_FC, 0, 0},
-        {"iSCSI", FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
-        {"FCoE", FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},
-        {"NIC", FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, FUNCTION_CNA | FUNCTION_NIC},
-        {"FC with SLI-4", FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, 0},
-        {"unknown", UNKNOWN_TYPE, 0, 0},
-        {"RoCE", FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, FUNCTION_CNA | FUNCTION_ROCE},
-        {"FC of generation 7", FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, 0},
+        {"FC", true, FUNCTION_TYPE_FC, 0, 0},
+        {"iSCSI", false, FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
+        {"FCoE", true, FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},
+        {"NIC", false, FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, FUNCTION_CNA | FUNCTION_NIC},
+        {"FC with SLI-4", true, FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, 0},
+        {"unknown", true, UNKNOWN_TYPE, 0, 0},
+        {"RoCE", false, FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, FUNCTION_CNA | FUNCTION_ROCE},
+        {"FC of generation 7", true, FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, 0},
     };
-    for (const auto& row : rows) {
-        SCOPED_TRACE(row.protocol);
-        constexpr HBA_NAME WWNN = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, MAC_ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
-        constexpr uint32_t FAMILY = 0x0710, STATE = 6, PHYSICAL_STATE = 2, PHYSICAL_PORT = 7;
+    constexpr HBA_NAME WWNN = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, MAC_ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
+    constexpr uint32_t FAMILY = 0x0710, STATE = 6, PHYSICAL_STATE = 2, PHYSICAL_PORT = 7;
+    const auto writeAttributes = [&](AttributeWriter& writer, uint32_t functionType, bool hasWwnn) {
         constexpr uint32_t IGNORED_BITS = 0x10000;  // info.physicalPort receives only the lower 16 bits
-        const bool isConverged = row.flags & FUNCTION_CNA;
-        const bool hasWwnn = row.functionType == FUNCTION_TYPE_FCOE || !isConverged;
-        alignas(4) uint8_t bytes[256];
-        AttributeWriter writer(bytes, sizeof bytes);
-        writer.addNumber32(FunctionType, row.functionType);
+        writer.addNumber32(FunctionType, functionType);
         if (hasWwnn)
             writer.addBytes(NodeWWN, &WWNN, sizeof WWNN);
         else
@@ -341,6 +337,12 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         writer.addNumber32(TargetMode, 1);
         // This attribute becomes the field physicalPort. The public headers have no other name for the attribute.
         writer.addNumber32(CnaHbaAttr559, IGNORED_BITS | PHYSICAL_PORT);
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.protocol);
+        alignas(4) uint8_t bytes[256];
+        AttributeWriter writer(bytes, sizeof bytes);
+        writeAttributes(writer, row.functionType, row.hasWwnn);
         const AttributeValues attributes(bytes, writer.listLength());
 
         // Describe the port as a port of this host.
@@ -349,9 +351,11 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         initializePortInfo(info);
         fillLocalPortInfoFromAttributes(attributes, INFO_V4, port, info);
         EXPECT_EQ(info.functionFlags, row.flags);
-        EXPECT_EQ(info.wwnn, hasWwnn ? WWNN : MAC_ADDRESS) << "a port without a WWNN is identified by its MAC address";
+        EXPECT_EQ(info.wwnn, row.hasWwnn ? WWNN : MAC_ADDRESS)
+            << "a port without a WWNN is identified by its MAC address";
         EXPECT_EQ(port.portState, STATE);
-        EXPECT_EQ(port.physicalState, isConverged ? PHYSICAL_STATE : 0);
+        const bool isConverged = row.flags & FUNCTION_CNA;
+        EXPECT_EQ(port.physicalState, isConverged ? PHYSICAL_STATE : 0) << "only converged adapters have this state";
         EXPECT_EQ(info.adapterType, ADAPTER_TYPE_LOCAL | ADAPTER_TYPE_TARGET_MODE | FAMILY);
         EXPECT_EQ(info.physicalPort, PHYSICAL_PORT);
 

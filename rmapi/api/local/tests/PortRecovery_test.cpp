@@ -145,7 +145,7 @@ TEST_F(PortRecovery, BringsPortBackWhenNextProcessAcquiresIt)
         EXPECT_GT(sim::callCount(port->board), 0u);
         EXPECT_TRUE(isInService(port));
 
-        // For further processes, there is nothing to do.
+        // For further processes, there is nothing to do. callCount() returns only the calls of the last process.
         runNextHolder(port);
         EXPECT_EQ(sim::callCount(port->board), 0u) << "the port is already back in service";
     }
@@ -212,7 +212,7 @@ TEST_F(PortRecovery, MakesOneAttemptAndResetsPortOnlyIfResetIsDue)
     sim::removeAllFaults();
     sim::setAdapterState(port, sim::AdapterState::Online);
     setMarks(port, RESET_DUE);
-    setLinkDown(port);
+    setLinkDown(port);  // a port with a link would not be reset
     sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 2u);
@@ -241,7 +241,7 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
     constexpr uint8_t ALL_MARKS = 0x7F, ALL_BUT_CHIP_MAINTENANCE = ALL_MARKS & ~IN_CHIP_MAINTENANCE;
     constexpr uint8_t TEST_MARKS = IN_LINK_TEST | RESET_DUE | IN_LOOPBACK;
     // The marks of a port say what the killed process was doing. Each case sets the marks and the state of the port.
-    // Then another process acquires the port.
+    // Then another process acquires the port. By default, the adapter is online, but the port has no link.
     const struct {
         const char* title;
         uint8_t marks;
@@ -253,7 +253,9 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
     } cases[] = {
         {.title = "link test", .marks = IN_LINK_TEST, .resetCount = 1},
         {.title = "pending reset", .marks = RESET_DUE, .resetCount = 1},
+        // The end of loopback mode is sufficient, although the port has no link.
         {.title = "loopback, which ends without a reset", .marks = IN_LOOPBACK},
+        // KERNEL_WRITTEN remains in each case, because it is only a note for the next firmware download.
         {.title = "already back in service",
          .marks = ALL_BUT_CHIP_MAINTENANCE,
          .remainingMarks = KERNEL_WRITTEN,
@@ -271,7 +273,6 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
         {.title = "adapter offline because of exclusive access",
          .marks = IN_EXCLUSIVE_ACCESS | RESET_DUE,
          .adapter = Offline},
-        // KERNEL_WRITTEN is only a note for the next firmware download.
         {.title = "mark that does not mean out of service", .marks = KERNEL_WRITTEN, .remainingMarks = KERNEL_WRITTEN},
     };
     const sim::Port& port = this->port(DIREZOV_G6);

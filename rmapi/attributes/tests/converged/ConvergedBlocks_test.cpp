@@ -207,8 +207,9 @@ TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 
 TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
 {
-    // The block contains OemIndicator and HBATemperature twice: from the management service, and from the Fibre Channel
-    // driver. CnaHbaAttr559 is the name of the physical port, and CnaHbaAttr595 its number.
+    // The block of the adapter contains OemIndicator and HBATemperature twice: from the management service (in the
+    // group CARD), and from the Fibre Channel driver. CnaHbaAttr559 is the name of the physical port, and CnaHbaAttr595
+    // its number.
     const Tags fromService = joinTags({MODEL_AND_FIRMWARE,
                                        {IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion},
                                        BOOT_IMAGES,
@@ -223,12 +224,13 @@ TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
         {{HostName, NodeWWN, Manufacturer, NodeSymbolicName, DriverVersion, DriverName}, fromService, fromDriver});
     EXPECT_EQ(toNames(buildBlock(fcoe, buildHbaAttributes).tags()), toNames(adapterTags));
 
-    // The block contains OemIndicator twice. Programs use the first value, which must be that of the management
-    // service.
+    // Programs use the first of the two values of OemIndicator, which must be that of the management service.
     constexpr int32_t ANY_VALUE = 597;
     findConvergedAdapter(fcoe)->m_OemIndicator = ANY_VALUE;
     EXPECT_EQ(buildBlock(fcoe, buildHbaAttributes).number(OemIndicator), uint64_t(ANY_VALUE));
 
+    // The block of the port. The driver reports only a maximum bandwidth for FCoE functions, so the block has no
+    // minimum.
     const Tags fcPort = {FunctionType,
                          PortNodeWWN,
                          PortWWN,
@@ -244,10 +246,10 @@ TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
                          PortSupportedSpeed,
                          PortMaxFrameSize,
                          NumberofDiscoveredPorts};
-    // The driver reports only a maximum bandwidth for FCoE functions, so the block has no minimum.
     EXPECT_EQ(toNames(buildBlock(fcoe, buildPortAttributes).tags()),
               toNames(joinTags({fcPort, LINK, {MaxBandwidthText}})));
 
+    // The block for discovery
     const Tags discoveryTags = {
         HostName,          NodeWWN,           Manufacturer,      FabricName,    NumberofDiscoveredPorts,
         SubsystemVendorId, SubsystemDeviceId, FunctionType,      SerialNumber,  Model,
@@ -379,8 +381,8 @@ TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 
 TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
 {
-    // Any number except for 0 enables a setting. The low byte of 0x100 is 0, so the test also finds code that reads
-    // only the low byte.
+    // If a setting can only be enabled or disabled, any number except for 0 enables it. The low byte of 0x100 is 0, so
+    // the test also finds code that reads only the low byte.
     constexpr uint32_t ENABLE = 0x100, DISABLE = 0;
     changeToSecondGeneration();  // only the second generation of converged adapters has the throttle PfcThrottleState
     const struct {
@@ -406,7 +408,7 @@ TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
         EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, sizeof row.value), row.status);
         EXPECT_EQ(takeChanges(), row.change);
     }
-    EXPECT_EQ(host.bootBios, ENABLE);
+    EXPECT_EQ(host.bootBios, ENABLE) << "the last row must have changed this setting";
 }
 
 TEST_F(ConvergedBlocks, DriverParameterReplacesTheSpeedSettingOfThePort)

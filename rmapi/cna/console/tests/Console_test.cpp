@@ -358,6 +358,8 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
     } cases[] = {
         {UNKNOWN_COMMAND, PORT, {}, "", RM_STATUS_ERROR_INVALID_ARG},
 
+        // ---- Ports and functions
+
         // The names of fields can have small letters. Some fields cannot be changed.
         {SET_PORT, PORT, {"portstate", "0"}, "PortState=Disabled"},
         {SET_PORT, PORT, {"PortName", "0"}, "", RM_STATUS_ERROR_BAD_PARAMETER_NAME},
@@ -366,6 +368,8 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         {SET_ISCSI_FUNCTION, ISCSI, {"iSCSIBIOSEnable"}, "iSCSIBIOSEnable=no"},
         {SET_NIC_FUNCTION, NIC, {"MacAddress", "06-00-00-00-00-0A"}, "MacAddress=06-00-00-00-00-0a"},
         {SET_NIC_FUNCTION, NIC, {"MacAddress"}, ""},
+
+        // ---- iSCSI
 
         {SET_TCP_IP, ISCSI, {"VLANId", "30"}, "ConfigureVLAN(30,4)"},  // with the old priority
         {SET_TCP_IP, ISCSI, {"DefaultGateway", "192.168.20"}, "", RM_STATUS_ERROR_PARAM_VALUE},
@@ -394,24 +398,6 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         {ADD_TARGET, initiator, {"iqn.y", "10.0.0.1", "0xcbc"}, "AddTarget(iqn.y,10.0.0.1,3260,False)"},
         {LOG_IN, archive, {}, "Login(~,~,~,~,False)"},
         {SET_BOOT_SESSION, database + "/Session0", {"1"}, "iSCSIBoot=true"},
-
-        // The settings for data centre bridging. There are 8 priority groups.
-        {SET_LLDP, PORT, {"RxState", "1"}, "RxState=enabled"},
-        {SET_DCBX, PORT, {"DCBXMode", "0"}, "DCBXMode=CIN"},
-        {SET_PFC, PORT, {"PriorityBitMap", "40"}, "PriorityBitMap=0x28"},
-        {SET_PRIORITY_GROUPS, PORT, {"Willing", "0"}, "Willing=no"},
-        {SET_GROUP_PRIORITIES, PORT, {"8", "0"}, "", RM_STATUS_ERROR_ILLEGAL_INDEX},
-        {SET_APPLICATION_FLAG, PORT, {"Advertise", "1"}, "Advertise=yes"},
-        // The last argument, 5, is never sent to the service.
-        {ADD_APPLICATION, PORT, {"1", "3260", "0x10", "5"}, "AddApplicationTLV(1,3260,16,~)"},
-
-        // A personality has at most 20 characters.
-        {SET_PERSONALITY,
-         OLDER_ADAPTER,
-         {"a-name-of-twenty-two-c"},
-         "SetPersonality(a-name-of-twenty-two)",
-         RM_STATUS_ERROR_PERSONALITY},
-
         {SET_ISNS_STATE, initiator, {"1"}, "iSNSEnabled=yes"},
         // A MAC address must contain "-" and not ":".
         {ADD_ARP_ENTRY, ISCSI, {"192.168.20.3", "06:dd:00:00:00:03"}, "", RM_STATUS_ERROR_PARAM_VALUE},
@@ -419,9 +405,30 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
          ISCSI,
          {"10.5.0.0", "255.255.0.0", "192.168.20.2"},
          "AddRouteTableEntry(10.5.0.0,255.255.0.0,192.168.20.2)"},
+
+        // ---- Data centre bridging
+
+        {SET_LLDP, PORT, {"RxState", "1"}, "RxState=enabled"},
+        {SET_DCBX, PORT, {"DCBXMode", "0"}, "DCBXMode=CIN"},
+        {SET_PFC, PORT, {"PriorityBitMap", "40"}, "PriorityBitMap=0x28"},
+        {SET_PRIORITY_GROUPS, PORT, {"Willing", "0"}, "Willing=no"},
+        {SET_GROUP_PRIORITIES, PORT, {"8", "0"}, "", RM_STATUS_ERROR_ILLEGAL_INDEX},  // the groups are 0 to 7
+        {SET_APPLICATION_FLAG, PORT, {"Advertise", "1"}, "Advertise=yes"},
+        // The last argument, 5, is never sent to the service.
+        {ADD_APPLICATION, PORT, {"1", "3260", "0x10", "5"}, "AddApplicationTLV(1,3260,16,~)"},
+
+        // ---- Adapters
+
+        // The console cuts the name of a personality after 20 characters. The service does not know the resulting name.
+        {SET_PERSONALITY,
+         OLDER_ADAPTER,
+         {"a-name-of-twenty-two-c"},
+         "SetPersonality(a-name-of-twenty-two)",
+         RM_STATUS_ERROR_PERSONALITY},
         // The arguments are the destination, the trace level, and the masks of ports and functions. The mask -1 is not
         // written.
         {SET_LOG_MODULE, "Bandcore1/ExtFATData/ExtFATModule2", {"RAM", "8", "0x3", "-1"}, "PortMask=0x3 TraceLevel=8"},
+        // The arguments are the trace level, and a flag for each of the four destinations.
         {ENABLE_LOGS, OLDER_ADAPTER, {"16", "1", "0", "0", "1"}, "EnableLoggingOnAllModules(16,Yes,No,No,Yes)"},
         {SET_SIGNAL_SPEED, TWISTED_PAIR_PORT, {"70"}, "NVPValue=70"},
         {SET_CHANNEL_MODE,

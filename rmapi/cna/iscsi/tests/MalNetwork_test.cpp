@@ -25,27 +25,34 @@ MAL_TcpIpConfig parseConfig(std::string_view text)
     memset(&config, 0xFF, sizeof config);  // if all bits of a member are set, its setting does not change
     config.Ipv6Available = 0;              // the library ignores the IPv6 settings unless the text contains "ipv6=1"
     config.AutoAssign = 0;
-    const std::map<std::string, void*> members = {{"address", config.InitiatorIPAddress},
-                                                  {"mask", config.InitiatorSubnetMask},
-                                                  {"gateway", config.DefaultGateway},
-                                                  {"second6", &config.InitiatorRoutableAddress2},
-                                                  {"gateway6", &config.DefaultIPv6Gateway},
-                                                  {"ipv6", &config.Ipv6Available},
-                                                  {"auto", &config.AutoAssign},
-                                                  {"vlan", &config.VLANEnabled},
-                                                  {"id", &config.VLANId},
-                                                  {"priority", &config.Priority},
-                                                  {"dhcp", &config.DHCPEnabled}};
+    const std::map<std::string, uint8_t*> ipv4Addresses = {{"address", config.InitiatorIPAddress},
+                                                           {"mask", config.InitiatorSubnetMask},
+                                                           {"gateway", config.DefaultGateway}};
+    const std::map<std::string, uint8_t*> ipv6Addresses = {{"second6", config.InitiatorRoutableAddress2.bytes},
+                                                           {"gateway6", config.DefaultIPv6Gateway.bytes}};
+    const std::map<std::string, int32_t*> numbers = {{"ipv6", &config.Ipv6Available}, {"auto", &config.AutoAssign},
+                                                     {"vlan", &config.VLANEnabled},   {"id", &config.VLANId},
+                                                     {"priority", &config.Priority},  {"dhcp", &config.DHCPEnabled}};
     for (const auto& [name, value] : parseSettings(text)) {
-        void* member = members.at(name);
-        // inet_pton() returns 0 if the text is not an address. The member can also be an MAL_Ipv6Address, because this
-        // type begins with the bytes of the address.
-        const bool isIpv4Stored = inet_pton(AF_INET, value.c_str(), member);
-        const bool isAddressStored = isIpv4Stored || inet_pton(AF_INET6, value.c_str(), member);
-        if (!isAddressStored)
-            *static_cast<int32_t*>(member) = stoi(value);
+        if (ipv4Addresses.contains(name))
+            inet_pton(AF_INET, value.c_str(), ipv4Addresses.at(name));
+        else if (ipv6Addresses.contains(name))
+            inet_pton(AF_INET6, value.c_str(), ipv6Addresses.at(name));
+        else
+            *numbers.at(name) = stoi(value);
     }
     return config;
+}
+
+std::vector<std::string> describeServers(const MAL_IsnsProperties& isns)
+{
+    std::vector<std::string> texts;
+    for (const MAL_IsnsServer& server : isns.servers) {
+        const std::string address =
+            server.flags & MAL_IPV6 ? server.address.v6.text : formatIpv4Address(server.address.v4);
+        texts.push_back(address + " port " + std::to_string(server.PortNumber));
+    }
+    return texts;
 }
 
 class MalNetwork : public MalOperations {
@@ -354,32 +361,28 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
     EXPECT_EQ(MAL_SetiSNSState(initiator, -1), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_SetiSNSState(initiator, 1), RM_STATUS_OK);
 
-    // There are already three servers: the old one, `server` (fd20:9::), and 192.168.20.9, which the DHCP server has
-    // reported. Add three servers, and delete the first one. Now there are five servers, but the record only has space
-    // for four.
+    // Now there are three servers: the old one, `server` (fd20:9::), and 192.168.20.9, which the DHCP server has
+    // reported. Another program adds three more.
     for (uint32_t port = 1; port <= 3; ++port)
         service::addIsnsServer(service.at(INITIATOR).at("iSNS"), {"192.168.100.200", port});
+
+    // Delete the old server, which is the first in the list.
     MAL_IsnsProperties isns{};
     ASSERT_EQ(MAL_GetiSNSProperties(initiator, &count, &isns), RM_STATUS_OK);
     EXPECT_EQ(MAL_DeleteiSNSServer(initiator, isns.servers[0].tag), RM_STATUS_OK);
+
+    // Five servers remain, but the record only has space for four.
     ASSERT_EQ(MAL_GetiSNSProperties(initiator, &count, &isns), RM_STATUS_OK);
     EXPECT_EQ(count, MAL_MAX_ISNS_SERVERS);
     EXPECT_EQ(isns.iSNSEnabled, MAL_ENABLED);
-    std::vector<std::string> servers;
-    for (const MAL_IsnsServer& found : isns.servers) {
-        const std::string address =
-            found.flags & MAL_IPV6 ? found.address.v6.text : formatIpv4Address(found.address.v4);
-        servers.push_back(address + " port " + std::to_string(found.PortNumber));
-    }
-    EXPECT_THAT(servers, testing::ElementsAre("fd20:9:: port 3205", "192.168.20.9 port 3206", "192.168.100.200 port 1",
-                                              "192.168.100.200 port 2"));
+    EXPECT_THAT(describeServers(isns), testing::ElementsAre("fd20:9:: port 3205", "192.168.20.9 port 3206",
+                                                            "192.168.100.200 port 1", "192.168.100.200 port 2"));
 }
 
 TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
 {
-    // In each repetition, a different call to the management service fails. The change must report this failure, unless
-    // its list `tolerated` contains the call: its kind, a blank, and the name of the property or action. The call that
-    // reads the last status has no such name.
+    // Each change is repeated, and each time a different call to the management service fails. The change must report
+    // this failure, unless its list `tolerated` contains the call, for example "get DHCPEnabled".
     constexpr char READ_LAST_STATUS[] = "status ";
     const int32_t arpEntry = tcpIp().at("ARPTable/ARPTableEntry2").tag();
     const int32_t routeEntry = tcpIp().at("RouteTable/RouteTableEntry1").tag();
@@ -395,10 +398,10 @@ TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
              return changeSettings(
                  "id=30 dhcp=0 gateway=192.168.20.9 address=192.168.20.6 ipv6=1 gateway6=fd20::2 second6=fd22::9");
          }},
-        // The last status says whether the DHCP server has assigned an address. If this status cannot be read, the
-        // library assumes that there is an address.
         {.name = "deleted settings",
          .operation = [&] { return changeSettings("vlan=0 dhcp=1 gateway=0.0.0.0 ipv6=1 auto=1 gateway6=::"); },
+         // The last status says whether the DHCP server has assigned an address. If this status cannot be read, the
+         // library assumes that there is an address.
          .tolerated = {READ_LAST_STATUS}},
         {.name = "new DHCP address",
          .operation = [&] { return changeSettings("id=30"); },

@@ -22,6 +22,7 @@ constexpr MAL_AuthOptions VAULT_CHAP = {.AuthenticationMethod = "mutual chap",
                                         .TargetCHAPName = "vault",
                                         .TargetSecret = "vault-secret"};
 constexpr char NODE_ITSELF[] = "";  // the path from a node to itself, for listUnreadProperties()
+// A login for which the service chooses the portal and all other values.
 constexpr MAL_LoginRequest ANY_PORTAL = {.PortNumber = MAL_NOT_GIVEN, .value = MAL_NOT_GIVEN};
 
 // The status of an operation, and the writes and actions that the service received, for example "ETO=30".
@@ -278,7 +279,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     const int32_t target = newTarget.tag;
     EXPECT_EQ(MAL_AddTarget(initiator, &newTarget), RM_STATUS_ERROR_DUPLICATE);
 
-    // The target gets a second portal, and a new time-out (ETO).
+    // Add a second portal (IPv4) to the target, and set its time-out (ETO).
     const MAL_TargetPortal secondPortal = {.address = VAULT_ADDRESS, .TargetPortNumber = 3260};
     const MAL_TargetPortal portalWithoutPort = {.address = VAULT_ADDRESS, .TargetPortNumber = NO_PORT};
     const int32_t timeOut = 30;
@@ -287,8 +288,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_ERROR_DUPLICATE);
     EXPECT_EQ(MAL_SetTargetProperties(target, &timeOut), RM_STATUS_OK);
 
-    // The target requires CHAP. A login without CHAP fails, and one with a wrong secret too. "~" stands for a parameter
-    // that the library omits.
+    // The target requires CHAP. A login without CHAP fails, and one with a wrong secret too. ANY_PORTAL specifies no
+    // value, so the library omits all of them ("~"), and the service chooses them.
     service.clearCalls();
     EXPECT_EQ(getStatusAndRequests(MAL_TargetLogin(target, &ANY_PORTAL)),
               Result(RM_STATUS_ERROR_AUTHENTICATION, "Login(~,~,~,~,False)"));
@@ -297,8 +298,8 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &wrongSecret), RM_STATUS_OK);
     EXPECT_EQ(MAL_TargetLogin(target, &ANY_PORTAL), RM_STATUS_ERROR_AUTHENTICATION);
 
-    // With the right secret, the initiator logs in to the second portal. Without the flag MAL_IPV6, the library uses
-    // the IPv4 address of VAULT_ADDRESS.
+    // With the right secret, log in to the second portal. `value` is a parameter of the service whose meaning is not
+    // known.
     const MAL_LoginRequest login = {
         .address = VAULT_ADDRESS, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &VAULT_CHAP), RM_STATUS_OK);
@@ -307,8 +308,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
               Result(RM_STATUS_OK, std::string("Login(192.168.20.70,3260,") + VAULT_NAME + ",0,False)"));
     EXPECT_EQ(MAL_RescanLuns(target), RM_STATUS_OK);
 
-    // Read all settings of the target. It has two portals, whose group tags come from the storage system. The third
-    // element of `portals` is empty.
+    // Read the settings of the target, with its two portals. The storage system has reported their group tags.
     MAL_TargetProperties all{};
     ASSERT_EQ(MAL_GetTargetProperties(target, &all), RM_STATUS_OK);
     EXPECT_STREQ(all.TargetAlias, "Vault");
@@ -317,7 +317,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_STREQ(all.portals[0].address.v6.text, VAULT_IPV6);
     EXPECT_EQ(all.portals[0].PortalGroupTag, 14);
     EXPECT_EQ(all.portals[1].PortalGroupTag, 13);
-    EXPECT_EQ(all.portals[2].TargetPortNumber, 0);
+    EXPECT_EQ(all.portals[2].TargetPortNumber, 0) << "there must be only two portals";
 
     // While the host boots from the session, the session cannot be closed, and the target cannot be deleted. "Target6"
     // is the node of the new target.

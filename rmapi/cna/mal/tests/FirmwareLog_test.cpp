@@ -153,18 +153,20 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
 
 TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
 {
-    // The last four parameters select the destinations. At least one of them must not be 0. Level -1 is sent without a
-    // conversion. LEVEL_OFF has an action of its own.
+    // The last four parameters select the destinations. At least one of them must not be 0.
     constexpr int32_t ANY_LEVEL = 5;
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, ANY_LEVEL, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, UNKNOWN_LEVEL, 1, 0, 0, 0), RM_STATUS_ERROR);
+
+    // The service has other numbers for the levels 0 to 11 of the library. Level -1 means the same as level 0, which
+    // the service calls -1. LEVEL_OFF (1) has an action of its own.
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, -1, 1, 0, 0, 7), RM_STATUS_OK);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, LEVEL_OFF, 0, 1, 1, 0), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "EnableLoggingOnAllModules(-1,Yes,No,No,Yes) DisableLoggingOnAllModules(No,Yes,Yes,No)");
 
-    // The levels 0 to 11 of the library correspond to these levels of the service. Check both conversions for the
-    // destination "RAM" (ExtFATMode1) of the module "iSCSI" (ExtFATModule7).
+    // Set each level of the library, and read it again. The list contains the same levels as numbers of the service.
+    // Check the destination "RAM" (ExtFATMode1) of the module "iSCSI" (ExtFATModule7).
     int32_t level = 0;
     for (const char* serviceLevel : {"-1", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"}) {
         SCOPED_TRACE(testing::Message() << "level " << level);

@@ -220,7 +220,8 @@ TEST_F(MalChanges, UpdatesFirmwareRunsFirmwareCommandsAndErasesConfigurations)
     EXPECT_EQ(MAL_UpgradeFlash(controller, "/nowhere"), FILE_ERROR);
 
     // Run a command of the firmware. The service writes the result to a file.
-    EXPECT_EQ(MAL_Run_FwCli(controller, "", "x"), RM_STATUS_ERROR_INVALID_ARG);
+    constexpr char NO_COMMAND[] = "";
+    EXPECT_EQ(MAL_Run_FwCli(controller, NO_COMMAND, "x"), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_Run_FwCli(controller, "version", folder.path("answer").c_str()), RM_STATUS_OK);
     EXPECT_EQ(folder.read("answer"), "version of KZ50217001\n");
 
@@ -243,13 +244,12 @@ TEST_F(MalChanges, UpdatesFirmwareRunsFirmwareCommandsAndErasesConfigurations)
     failNextAction(OTHER_SERVICE_CODE);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), RM_STATUS(OTHER_SERVICE_CODE));
 
-    // Now the library cannot read the code that the service records for an action. After a successful update, it
-    // returns MAL_NO_UPGRADE_STATUS, and after a failed reset the status of the action.
+    // Now the library cannot read the code that the service records for an action.
     constexpr RM_STATUS FAILED_ACTION = 1;
     service.injectFault({.verb = "status"});
-    EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), MAL_NO_UPGRADE_STATUS);
+    EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), MAL_NO_UPGRADE_STATUS) << "although the update succeeds";
     failNextAction(OTHER_SERVICE_CODE);
-    EXPECT_EQ(MAL_ResetFactoryDefaults(controller), FAILED_ACTION);
+    EXPECT_EQ(MAL_ResetFactoryDefaults(controller), FAILED_ACTION) << "must be the status of the action";
 }
 
 TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
@@ -320,8 +320,9 @@ TEST_F(MalChanges, RunsActionsByPath)
 
 TEST_F(MalChanges, ReportsEachFailedCall)
 {
-    // In each repetition, a different call to the management service fails. The operation must report this failure,
-    // unless its list `tolerated` contains the call. "status " stands for MAL_get_last_status().
+    // Each operation is repeated, and each time a different call to the management service fails. The operation must
+    // report this failure, unless its list `tolerated` contains the call.
+    constexpr char READ_LAST_STATUS[] = "status ";
     const std::string image = folder.write("image", "12.0.1\n"), file = folder.path("file");
     const MAL_NicPhysicalSettings nicSettings = {.unused = 0,
                                                  .MaxBitsPerSecond = 40,
@@ -343,7 +344,7 @@ TEST_F(MalChanges, ReportsEachFailedCall)
         {.name = "VN-tags",
          .operation = [&] { return MAL_SetVNTagState(port, 1); },
          .success = RM_STATUS_ERROR_REBOOT_REQUIRED},
-        // PCI function 4 has the profile VNTagProfile3. Other profiles that cannot be found do not matter.
+        // PCI function 4 has the profile VNTagProfile3. The library searches all profiles, but only needs this one.
         {.name = "configure VN-tags",
          .operation = [&] { return MAL_VNTagConfigProvisionInfo(port, 4, "x"); },
          .tolerated = {"find VNTagProfile1"}},
@@ -357,11 +358,11 @@ TEST_F(MalChanges, ReportsEachFailedCall)
         // The library only needs the last status of the service if the action fails.
         {.name = "factory defaults",
          .operation = [&] { return MAL_ResetFactoryDefaults(controller); },
-         .tolerated = {"status "}},
+         .tolerated = {READ_LAST_STATUS}},
         // The library only writes the last status of the service to the log.
         {.name = "erase controller",
          .operation = [&] { return MAL_EraseConfig(controller, "EraseAllConfiguration", 0); },
-         .tolerated = {"status "},
+         .tolerated = {READ_LAST_STATUS},
          .success = RM_STATUS_ERROR_REBOOT_REQUIRED},
         {"erase iSCSI", [&] { return MAL_EraseConfiguration(tag(ISCSI)); }},
         {"firmware command", [&] { return MAL_Run_FwCli(controller, "version", file.c_str()); }},

@@ -175,7 +175,7 @@ TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
                 testing::ElementsAre(41, 42, 17, 43));
     EXPECT_EQ(cable.NVPUsed, 67u);
 
-    // Another property of the controller says whether it supports loopback tests.
+    // A property of the controller says whether its ports support loopback tests.
     int32_t loopbackSupported = 0;
     EXPECT_EQ(MAL_GetDiagnosticsProperties(controller, &loopbackSupported), RM_STATUS_OK);
     EXPECT_EQ(loopbackSupported, MAL_ENABLED);

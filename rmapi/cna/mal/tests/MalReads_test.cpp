@@ -148,8 +148,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 {
     // Five properties are missing, and the adapter is busy when the name of the interface is read.
-    // MAL_GetNicPhysicalProperties() never reports a failure. Some of these failures also give default values to other
-    // members.
+    // MAL_GetNicPhysicalProperties() never reports a failure.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideNameFromClients(name);
     makePropertyBusy("IfName");
@@ -157,19 +156,15 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
     EXPECT_STREQ(all.LogicalLinkStatus, "n/a") << "is read after IfName";
     EXPECT_EQ(formatMacAddress(all.PermanentMACAddress), "02-d0-f0-51-00-14") << "must be the current address";
-    EXPECT_EQ(formatMacAddress(all.FactoryDefaultMACAddress), ONLY_ONES);
+    EXPECT_EQ(formatMacAddress(all.FactoryDefaultMACAddress), ONLY_ONES) << "must be the default value";
     EXPECT_EQ(all.boot.VLANId, -1) << "is read together with VLANPriority";
     EXPECT_EQ(all.vnic.vNICEnabled, MAL_DISABLED) << "a vNIC whose name cannot be read counts as disabled";
     EXPECT_STREQ(all.cim.IPv6Address.text, "") << "is not read after the failure for GateWay";
 
-    // Without the service, only MAL_GetNicPhysicalProperties() succeeds.
+    // Without the service, all members have default values, except the PCI properties, which are not changed.
     setMalService(nullptr);
     all = createRecordFilledWith0x55<MAL_NicPhysicalProperties>();
     EXPECT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
-    EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), RM_STATUS_ERROR_MAL);
-    EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), RM_STATUS_ERROR_MAL);
-
-    // All members have default values, except the PCI properties, which are not changed.
     EXPECT_EQ(all.SRIOVState, MAL_STATE_UNKNOWN);
     EXPECT_EQ(all.boot.NetworkBootState, MAL_STATE_UNKNOWN);
     EXPECT_EQ(all.boot.VLANPriority, -1);
@@ -178,6 +173,9 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     EXPECT_STREQ(all.boot.NetworkBootMethod, "");
     EXPECT_EQ(all.pci.VendorID, uint32_t{UNTOUCHED});
 
+    // The other functions report the failure.
+    EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), RM_STATUS_ERROR_MAL);
     char link[MAL_TEXT_SIZE];
     EXPECT_EQ(MAL_GetLogicalLinkStatus(tag(NIC), link), RM_STATUS_ERROR_MAL);
     EXPECT_STREQ(link, "n/a");

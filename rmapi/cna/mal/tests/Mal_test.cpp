@@ -42,33 +42,35 @@ struct AllCalls {
     explicit AllCalls(TestService& service)
         : controller(service.tag(converged::OLDER_ADAPTER)),
           port(service.tag(converged::PORT)),
-          throttle(findTag(port, "TxThrottle", MAL_PROPERTY)),
-          dump(findTag(port, "DumpTransceiverData", MAL_ACTION))
+          throttleProperty(findTag(port, "TxThrottle", MAL_PROPERTY)),
+          dumpAction(findTag(port, "DumpTransceiverData", MAL_ACTION))
     {
     }
 
-    const int32_t controller, port, throttle, dump;  // tags of nodes, of a property and of an action
-    int32_t tag = OLD_TAG;
-    uint32_t instances[MAL_MAX_INSTANCES] = {};
-    uint32_t count = MAL_MAX_INSTANCES;
-    char value[256] = "unread";
+    // The tags of two nodes, of the property "TxThrottle", and of the action "DumpTransceiverData".
+    const int32_t controller, port, throttleProperty, dumpAction;
+    int32_t foundTag = OLD_TAG;
+    uint32_t nicNumbers[MAL_MAX_INSTANCES] = {};
+    uint32_t nicCount = MAL_MAX_INSTANCES;
+    char propertyValue[256] = "unread";
     static constexpr int32_t OLD_TAG = -5;
     MAL_ActionParams params{{"A2"}};
     MAL_ActionResult result{.value = 77};
-    int32_t code = 5;
-    char text[MAL_STATUS_TEXT_SIZE] = "";
+    int32_t lastStatusCode = 5;
+    char lastStatusText[MAL_STATUS_TEXT_SIZE] = "";
     char serviceVersion[256] = "unread", hierarchyVersion[256] = "unread";
 
     Statuses run()
     {
-        return {{"find", MAL_get_node_tag(port, "TxThrottle", &tag, MAL_PROPERTY)},
-                {"list", MAL_get_valid_instances(controller, "NICPhysicalHBA", instances, &count)},
-                {"get", MAL_get_property_val(port, throttle, value, sizeof value)},
-                {"set", MAL_set_property_val(port, throttle, "12", 2)},
+        return {{"find", MAL_get_node_tag(port, "TxThrottle", &foundTag, MAL_PROPERTY)},
+                {"list", MAL_get_valid_instances(controller, "NICPhysicalHBA", nicNumbers, &nicCount)},
+                {"get", MAL_get_property_val(port, throttleProperty, propertyValue, sizeof propertyValue)},
+                {"set", MAL_set_property_val(port, throttleProperty, "12", 2)},
                 {"refresh", MAL_refresh_group(port)},
-                {"do", MAL_do_action(port, dump, &params, &result, CONVERT_STATUS)},
-                {"do and keep service status", MAL_do_action(port, dump, &params, &result, KEEP_SERVICE_STATUS)},
-                {"do with last status", MAL_do_action_with_status(port, dump, &params, &result, &code, text)},
+                {"do", MAL_do_action(port, dumpAction, &params, &result, CONVERT_STATUS)},
+                {"do and keep service status", MAL_do_action(port, dumpAction, &params, &result, KEEP_SERVICE_STATUS)},
+                {"do with last status",
+                 MAL_do_action_with_status(port, dumpAction, &params, &result, &lastStatusCode, lastStatusText)},
                 {"start", MAL_DIZA_Init(serviceVersion, hierarchyVersion)},
                 {"stop", MAL_DIZA_Exit()}};
     }
@@ -119,23 +121,23 @@ TEST_F(MalTest, CallsReturnTheValuesOfTheService)
                                      {"start", RM_STATUS_OK},
                                      {"stop", RM_STATUS_OK}}));
 
-    // `calls` contains the results of all calls: the tag of the property "TxThrottle", and the numbers of the three NIC
-    // functions of the adapter. The last of these functions has the number 4.
-    EXPECT_EQ(calls.tag, calls.throttle);
-    EXPECT_EQ(calls.count, 3u);
-    EXPECT_EQ(calls.instances[2], 4u);
+    // The first call has found the property "TxThrottle" of the port. The second call has listed the three NIC
+    // functions of the adapter. The last of them has the number 4.
+    EXPECT_EQ(calls.foundTag, calls.throttleProperty);
+    EXPECT_EQ(calls.nicCount, 3u);
+    EXPECT_EQ(calls.nicNumbers[2], 4u);
 
     // The calls have read the old value of the property, which is 1, and then written 12. They have refreshed the node
     // of the port once.
-    EXPECT_STREQ(calls.value, "1");
+    EXPECT_STREQ(calls.propertyValue, "1");
     EXPECT_EQ(service.at(converged::PORT).text("TxThrottle"), "12");
     EXPECT_EQ(std::ranges::count(service.calls(), sim::Call{"refresh PortDiscoveryAndConfiguration0"}), 1);
 
     // The action has succeeded. The service has recorded the result of the action, the data of a transceiver, as a
     // text.
     EXPECT_EQ(calls.result.value, 0);
-    EXPECT_EQ(calls.code, 0);
-    EXPECT_THAT(calls.text, testing::StartsWith("A2000000 A2000001 "));
+    EXPECT_EQ(calls.lastStatusCode, 0);
+    EXPECT_THAT(calls.lastStatusText, testing::StartsWith("A2000000 A2000001 "));
 
     EXPECT_STREQ(calls.serviceVersion, "10.6.231.0");
     EXPECT_STREQ(calls.hierarchyVersion, "4.2.17");
@@ -156,8 +158,8 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
                                      {"start", RM_STATUS_ERROR_HBA_BUSY},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
 
-    // Now the service returns SERVICE_FAILURE for all calls. Two functions return this status unchanged, and all others
-    // convert it to RM_STATUS_ERROR_MAL.
+    // Now the service returns SERVICE_FAILURE for all calls, and records FIRST_SERVICE_CODE as the reason. Two
+    // functions return this status unchanged, and all others convert it to RM_STATUS_ERROR_MAL.
     service.removeAllFaults();
     service.injectFault({.status = SERVICE_FAILURE, .code = FIRST_SERVICE_CODE});
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
@@ -170,7 +172,7 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
                                      {"do with last status", SERVICE_FAILURE},
                                      {"start", RM_STATUS_ERROR_MAL},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
-    EXPECT_EQ(calls.code, FIRST_SERVICE_CODE);
+    EXPECT_EQ(calls.lastStatusCode, FIRST_SERVICE_CODE) << "\"do with last status\" must read the reason";
 }
 
 TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
@@ -190,38 +192,41 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
                                      {"start", RM_STATUS_ERROR_MAL},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
 
-    // The members of `calls` still have their initial values. Only `code` has changed: it says that there is no code.
-    EXPECT_EQ(calls.tag, AllCalls::OLD_TAG);
-    EXPECT_EQ(calls.count, MAL_MAX_INSTANCES);
-    EXPECT_STREQ(calls.value, "unread");
-    EXPECT_EQ(calls.code, -1);  // the value of MAL_NO_CODE
+    // The members of `calls` still have their initial values. Only `lastStatusCode` has changed: it says that there is
+    // no code.
+    EXPECT_EQ(calls.foundTag, AllCalls::OLD_TAG);
+    EXPECT_EQ(calls.nicCount, MAL_MAX_INSTANCES);
+    EXPECT_STREQ(calls.propertyValue, "unread");
+    EXPECT_EQ(calls.lastStatusCode, -1);  // MAL_NO_CODE, whose number must not change
     EXPECT_STREQ(calls.serviceVersion, "unread");
 
-    // Two functions that calls.run() does not call
-    EXPECT_EQ(MAL_get_last_status(&calls.code, calls.text), MAL_VERSION_MISMATCH);
+    // Two functions that calls.run() does not call also fail.
+    EXPECT_EQ(MAL_get_last_status(&calls.lastStatusCode, calls.lastStatusText), MAL_VERSION_MISMATCH);
     MalActionDescription description;
-    EXPECT_EQ(malDescribeAction(calls.port, calls.dump, description), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(malDescribeAction(calls.port, calls.dumpAction, description), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // In the log, type 2 is MAL_PROPERTY, and status 2 is MAL_VERSION_MISMATCH.
+    // The log shows the first call, which searches the property "TxThrottle". Type 2 is MAL_PROPERTY, and status 2 is
+    // MAL_VERSION_MISMATCH.
     EXPECT_THAT(readLog(), HasSubstr(", name=TxThrottle, type=2: ERROR: status=2\n"));
 }
 
 TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
-    // The action fails when calls.run() runs it for the third time. Its trace then also contains the code and the text
-    // that the service has recorded. Type 2 is MAL_PROPERTY.
+    // calls.run() calls each function that uses the service, and runs an action three times. The third time, the action
+    // fails. Its trace then also contains the code and the text that the service has recorded.
     service.injectFault(
         {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
     calls.run();
 
-    const std::string port = std::to_string(calls.port), throttle = std::to_string(calls.throttle);
+    // Type 2 is MAL_PROPERTY, and the code 21 is FIRST_SERVICE_CODE.
+    const std::string port = std::to_string(calls.port), throttle = std::to_string(calls.throttleProperty);
     for (const std::string& line : std::vector<std::string>{
              "get_node_tag:     parent=" + port + ", name=TxThrottle, type=2: tag=" + throttle + "\n",
              "get_valid_inst:   parent=" + std::to_string(calls.controller) + ", name=NICPhysicalHBA:  count=3\n",
              "get_property_val: parent=" + port + ", tag=" + throttle + ":  val=1\n",
              "set_property_val: parent=" + port + ", tag=" + throttle + ", val=12, len=2:  OK\n",
              "refresh_group:    group=" + port + ": OK\n",
-             "do_action:        parent=" + port + ", action=" + std::to_string(calls.dump) +
+             "do_action:        parent=" + port + ", action=" + std::to_string(calls.dumpAction) +
                  ":  \n  params[0]: A2\nOK\n",
              "  DIZA_get_last_status: OK\n  status_code = 21\n  status_string = a target with this name exists\n"})
         EXPECT_THAT(readLog(), HasSubstr(line));
@@ -232,7 +237,7 @@ TEST_F(MalTest, TracesShowEachCallAndItsResult)
     for (char(&text)[256] : calls.params.texts)
         memset(text, 'x', sizeof text - 1);
     const size_t traceStart = readLog().size() + LINE_END;  // the log has a line end before each trace
-    MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, CONVERT_STATUS);
+    MAL_do_action(calls.port, calls.dumpAction, &calls.params, &calls.result, CONVERT_STATUS);
     const size_t nextTrace = readLog().find("\nget_last_status", traceStart);
     EXPECT_EQ(nextTrace - traceStart, MAX_TRACE_LENGTH);
 }
@@ -244,14 +249,14 @@ TEST_F(MalTest, TracesNeverContainSecrets)
     const int32_t chap = findTag(node, "ConfigureCHAP", MAL_ACTION);
 
     // Read and write a secret property.
-    MAL_get_property_val(node, secret, calls.value, sizeof calls.value);
-    EXPECT_STREQ(calls.value, "archive-secret");
+    MAL_get_property_val(node, secret, calls.propertyValue, sizeof calls.propertyValue);
+    EXPECT_STREQ(calls.propertyValue, "archive-secret");
     MAL_set_property_val(node, secret, "hidden-before", strlen("hidden-before"));
 
     // Run an action whose third and fifth parameters are secrets.
     const MAL_ActionParams params{{"Mutual CHAP", "alice", "hidden-first", "bob", "hidden-second"}};
     MAL_do_action(node, chap, &params, &calls.result, CONVERT_STATUS);
-    MAL_do_action_with_status(node, chap, &params, &calls.result, &calls.code, calls.text);
+    MAL_do_action_with_status(node, chap, &params, &calls.result, &calls.lastStatusCode, calls.lastStatusText);
 
     // Each character of a secret is replaced by an asterisk. The trace numbers the parameters from 0.
     EXPECT_THAT(readLog(), HasSubstr("val=**************\n"));
@@ -276,22 +281,23 @@ TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
         {"not a direct child", "DCBX/PFC", MAL_CHILD}, {"an action of another node", "Login", MAL_ACTION},
     };
     for (const auto& row : lookups)
-        EXPECT_EQ(MAL_get_node_tag(port, row.name, &calls.tag, row.kind), RM_STATUS_ERROR_MAL) << row.fault;
+        EXPECT_EQ(MAL_get_node_tag(port, row.name, &calls.foundTag, row.kind), RM_STATUS_ERROR_MAL) << row.fault;
 
     // The tag belongs to a property of the first port, and not of the second port.
-    EXPECT_EQ(MAL_get_property_val(otherPort, calls.throttle, calls.value, sizeof calls.value), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_get_property_val(otherPort, calls.throttleProperty, calls.propertyValue, sizeof calls.propertyValue),
+              RM_STATUS_ERROR_MAL);
 
-    // The name of a port is read-only, and the largest value of "TxThrottle" (`calls.throttle`) is 63.
+    // The name of a port is read-only, and the largest value of "TxThrottle" (`calls.throttleProperty`) is 63.
     const int32_t portName = findTag(port, "PortName", MAL_PROPERTY);
     EXPECT_EQ(MAL_set_property_val(port, portName, "7", 1), RM_STATUS_ERROR_MAL);
-    EXPECT_EQ(MAL_set_property_val(port, calls.throttle, "64", 2), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_set_property_val(port, calls.throttleProperty, "64", 2), RM_STATUS_ERROR_MAL);
 
-    // The action `calls.dump` needs one parameter: "A0" or "A2". The byte 0xFF means that the caller omits the
+    // The action `calls.dumpAction` needs one parameter: "A0" or "A2". The byte 0xFF means that the caller omits the
     // parameter.
     const std::pair<const char*, MAL_ActionParams> invalidParameters[] = {
         {"empty", {{""}}}, {"omitted", {{"\xFF"}}}, {"unknown", {{"A1"}}}, {"too many", {{"A0", "more"}}}};
     for (const auto& [fault, params] : invalidParameters)
-        EXPECT_EQ(MAL_do_action(port, calls.dump, &params, &calls.result, CONVERT_STATUS), RM_STATUS_ERROR_MAL)
+        EXPECT_EQ(MAL_do_action(port, calls.dumpAction, &params, &calls.result, CONVERT_STATUS), RM_STATUS_ERROR_MAL)
             << fault;
 }
 
@@ -313,12 +319,12 @@ TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
         std::this_thread::yield();
 
     // Meanwhile, the thread of the test can run an action.
-    EXPECT_EQ(MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, CONVERT_STATUS), RM_STATUS_OK);
+    EXPECT_EQ(MAL_do_action(calls.port, calls.dumpAction, &calls.params, &calls.result, CONVERT_STATUS), RM_STATUS_OK);
     EXPECT_EQ(slowCall.wait_for(0s), std::future_status::timeout);
 
     // Each thread reads the code of its own last call.
     service.removeAllFaults();  // ends the delay
     EXPECT_EQ(slowCall.get(), SECOND_SERVICE_CODE);
-    MAL_get_last_status(&calls.code, calls.text);
-    EXPECT_EQ(calls.code, 0);
+    MAL_get_last_status(&calls.lastStatusCode, calls.lastStatusText);
+    EXPECT_EQ(calls.lastStatusCode, 0);
 }

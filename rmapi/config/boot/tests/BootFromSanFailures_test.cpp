@@ -175,17 +175,19 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     // allowed only if the write has reported a failure.
     const auto writeX86Settings = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
     testWithEachCallFailing({.title = "x86", .call = writeX86Settings});
+
+    // The failing call also fails when the library tries again.
     testWithEachCallFailing(
         {.title = "x86, each repetition fails too", .call = writeX86Settings, .isLastingFailure = true});
 
-    // The library tries four times to read a region. After three failures, the last attempt succeeds. After four
-    // failures, the region remains unread.
+    // After three failures, the last attempt to read a region succeeds. After four failures, the region remains unread.
+    constexpr uint32_t ATTEMPTS = 4;
     testWithEachCallFailing({.title = "x86, three calls fail in succession",
                              .call = writeX86Settings,
-                             .failure = sim::AdapterCalls::createOutage(3)});
+                             .failure = sim::AdapterCalls::createOutage(ATTEMPTS - 1)});
     testWithEachCallFailing({.title = "x86, four calls fail in succession",
                              .call = writeX86Settings,
-                             .failure = sim::AdapterCalls::createOutage(4)});
+                             .failure = sim::AdapterCalls::createOutage(ATTEMPTS)});
 
     // The same code creates the missing regions for all kinds of settings, so x86 settings are sufficient for this
     // adapter.

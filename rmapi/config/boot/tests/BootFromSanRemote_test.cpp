@@ -59,7 +59,7 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
                   + formatHex(REMOTE_PORT) + formatHex(agent.host()));
     EXPECT_EQ(formatPartOfSettings(x86Payload, offsetof(RM_BOOT_PARAMS_X86, Configured), 4), "00000001");
     EXPECT_EQ(formatPartOfSettings(x86Payload, offsetof(RM_BOOT_PARAMS_X86, BootDevices), sizeof(RM_BOOT_DEVICE_X86)),
-              formatHex(FIRST_TARGET) + "000a0bef" + "00000011");  // WWPN, D_ID, LUN
+              formatHex(TARGET_A) + "000a0bef" + "00000011");  // WWPN, D_ID, LUN
 
     // The other kinds of settings follow in the same way. Check some fields of each.
     const std::string openBootPayload =

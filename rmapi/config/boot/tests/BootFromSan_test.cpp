@@ -26,7 +26,7 @@ constexpr int OPENBOOT_REGION = X86_REGION;  // an adapter has either x86 settin
 constexpr size_t X86_SIZE = 60, OPENBOOT_SIZE = 40, X86_DEVICES_SIZE = 88;
 
 // The WWPNs of the targets as the adapter stores them: the bytes of each word are reversed.
-constexpr char STORED_FIRST_TARGET[] = "0302015007060504", STORED_LAST_TARGET[] = "0b0a09510f0e0d0c";
+constexpr char STORED_TARGET_A[] = "0302015007060504", STORED_TARGET_B[] = "0b0a09510f0e0d0c";
 
 class BootSettings : public StartedAdapterTest {
 protected:
@@ -91,7 +91,7 @@ protected:
 TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
 {
     const sim::Port& port = this->port(PELLIX);
-    RM_BOOT_PARAMS_X86 x86 = sampleX86();
+    RM_BOOT_PARAMS_X86 x86 = sampleX86();  // BootSamples.h contains the values
 
     // Region 8 contains the settings and the first boot device, region 9 the other devices, and region 0 also the loop
     // address.
@@ -105,13 +105,14 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
         + "c9"                   // BootFromSanEnabled, Edd30Enabled, AutoScan and topology
         + "000000000000"         // unused
         + "04"                   // retry timer
-        + STORED_FIRST_TARGET    // WWPN of the first boot device
+        + STORED_TARGET_A        // WWPN of the first boot device
         + "ef0b0a"               // D_ID
         + "11"                   // LUN
         + "0000000000000000"     // unused
         + "08";                  // link speed
     EXPECT_EQ(readRegion(port, X86_REGION), formatImage(expectedRegion8, X86_SIZE));
-    const std::string lastDevice = std::string(STORED_LAST_TARGET) + "e40d0c" + "fe";  // WWPN, D_ID, LUN
+    // Region 9 has space for seven devices. The sample sets only the last one.
+    const std::string lastDevice = std::string(STORED_TARGET_B) + "e40d0c" + "fe";  // WWPN, D_ID, LUN
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 12;
     EXPECT_EQ(readRegion(port, X86_DEVICES_REGION),
               formatImage("45585442", SIGNATURE_SIZE + 6 * DEVICE_SIZE) + lastDevice);  // signature "EXTB"
@@ -128,7 +129,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     EXPECT_EQ(efi.DefaultAlpa.Value, x86.DefaultAlpa.Value);
     EXPECT_EQ(efi.MaxLunsPerTarget.Value, 256) << "the default, because x86 settings have no such limit";
     EXPECT_EQ(formatRecord(efi.BootDevices[7]),
-              formatRecord(RM_BOOT_DEVICE_EFI{.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE}));
+              formatRecord(RM_BOOT_DEVICE_EFI{.TargetWwpn = TARGET_B, .TargetDid = 0x0C0DE4, .Lun = 0xFE}));
 
     // Each setting has its own bit in region 8. So enable the settings that were disabled before, and disable the rest.
     BFS_InitBootStructX86(&x86);
@@ -151,14 +152,15 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     efi.FABLEnabled.Value = BOOT_NOT_APPLICABLE;  // this adapter does not have the setting
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &before), RM_STATUS_OK);
 
-    // Region 10 consists of a signature, eight boot devices and the settings. sampleEfi() sets only the first device,
-    // to LAST_TARGET, and the last device, to FIRST_TARGET.
+    // Region 10 consists of a signature, eight boot devices and the settings. sampleEfi() sets only the first and the
+    // last device.
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 24, SETTINGS_SIZE = 60;
     const std::string signature = "45464942";  // "EFIB"
-    // WWPN, LUN, D_ID, and a mask that says which values are given: 1 for the WWPN, and 2 for the D_ID
-    const std::string firstDevice = std::string(STORED_LAST_TARGET) + "01ff000000000000" + "e00201" + "03",
-                      lastDevice = std::string(STORED_FIRST_TARGET) + "0022000000000000" + "000000" + "01";
+    // WWPN, LUN, D_ID (lowest byte first), and a mask that says which values are given: 1 for the WWPN, and 2 for the
+    // D_ID
+    const std::string firstDevice = std::string(STORED_TARGET_B) + "01ff000000000000" + "e00201" + "03",
+                      lastDevice = std::string(STORED_TARGET_A) + "0022000000000000" + "000000" + "01";
     EXPECT_EQ(readRegion(port, EFI_REGION), formatImage(signature + firstDevice, SIGNATURE_SIZE + 7 * DEVICE_SIZE) +
                                                 formatImage(lastDevice, DEVICE_SIZE) +
                                                 formatImage("e1000000"  // flags and BootTargetScan
@@ -178,8 +180,8 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     x86.Topology.Value = efi.Topology.Value;
     x86.PlogiRetryTimer.Value = efi.PlogiRetryTimer.Value;
     x86.DefaultAlpa.Value = efi.DefaultAlpa.Value;
-    x86.BootDevices[0] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0102E0, .Lun = 0xFF};  // low byte of the EFI LUN
-    x86.BootDevices[7] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0, .Lun = 0x22};
+    x86.BootDevices[0] = {.TargetWwpn = TARGET_B, .TargetDid = 0x0102E0, .Lun = 0xFF};  // low byte of the EFI LUN
+    x86.BootDevices[7] = {.TargetWwpn = TARGET_A, .TargetDid = 0, .Lun = 0x22};
     EXPECT_EQ(formatRecord(read(RM_GetBootParamsX86, port)), formatRecord(x86));
 }
 
@@ -188,14 +190,14 @@ TEST_F(BootSettings, X86SettingsReplaceTheDidOfAnEfiDeviceOnlyIfTheTargetIsNew)
     // The first two EFI boot devices have the same target.
     const sim::Port& port = this->port(PELLIX);
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
-    efi.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E0};
-    efi.BootDevices[1] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E1};
+    efi.BootDevices[0] = {.TargetWwpn = TARGET_A, .TargetDid = 0x0102E0};
+    efi.BootDevices[1] = {.TargetWwpn = TARGET_A, .TargetDid = 0x0102E1};
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
 
     // The x86 settings have new D_IDs for both devices, but a new target only for the second device.
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
-    x86.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0A0BE2};
-    x86.BootDevices[1] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0A0BE4};
+    x86.BootDevices[0] = {.TargetWwpn = TARGET_A, .TargetDid = 0x0A0BE2};
+    x86.BootDevices[1] = {.TargetWwpn = TARGET_B, .TargetDid = 0x0A0BE4};
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
 
     efi = read(RM_GetBootParamsEFI, port);
@@ -247,8 +249,7 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     const std::string signature = "4e564d45";
     EXPECT_EQ(formatRecord(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage(signature, sizeof(EFI_NVME_STRUCT)));
 
-    // A write stores the devices. The beginning of the object contains the first device. In the sample, the WWNN of
-    // this device is the name of another target.
+    // A write stores the devices.
     RM_BOOT_PARAMS_EFI_V2 settings = sampleEfiV2();
     // This adapter supports only the topology "point to point". So it has no address in a loop. It has no reset delay
     // either.
@@ -258,10 +259,11 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     uint8_t object[sizeof(EFI_NVME_STRUCT)];
     uint32_t size = 0;
     ASSERT_EQ(SLI_CFG_ReadObject(port->board, "/xrom/nvme.cfg", object, sizeof object, &size), RM_STATUS_OK);
+    // The object begins with the first device.
     const std::string expectedBeginning = signature + "02000000"  // version
                                           + "01000000"            // NVME_Enable
-                                          + STORED_FIRST_TARGET   // NVME_WWPN
-                                          + STORED_LAST_TARGET    // NVME_WWNN
+                                          + STORED_TARGET_A       // NVME_WWPN
+                                          + STORED_TARGET_B       // NVME_WWNN
                                           + "04030201"            // NVME_DeviceId
                                           + "0605"                // reserved
                                           + "07000000"            // NameSpaceID
@@ -393,7 +395,7 @@ TEST_F(BootSettings, MissingBootRegionsAreCreated)
     EXPECT_EQ(formatRecord(read(RM_GetBootParamsX86, port)), formatRecord(x86));
 
     // The write has also copied the boot devices to the EFI settings.
-    EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, LAST_TARGET)
+    EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, TARGET_B)
         << "the EFI region must have been created as well";
 }
 
@@ -493,7 +495,7 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
 
     // A port that does not exist is reported before other arguments are checked.
-    const HBA_NAME unknownPort = FIRST_TARGET;
+    const HBA_NAME unknownPort = TARGET_A;
     const RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
     EXPECT_EQ(LRM_SetBootParamsOB(unknownPort, &openBoot), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(LRM_GetBootParamsX86(unknownPort, nullptr), RM_STATUS_ERROR_INVALID_HANDLE);
@@ -528,7 +530,7 @@ TEST_F(BootSettings, ASpeedIsValidOnlyIfThePortSupportsIt)
             << row.speed << " Gbit/s, supported speeds: " << row.supportedSpeeds;
 
     // The supported speeds of a port can only be read if the port exists.
-    const HBA_NAME unknownPort = FIRST_TARGET;
+    const HBA_NAME unknownPort = TARGET_A;
     EXPECT_EQ(GetSupportedLinkSpeedv2(unknownPort), UNKNOWN);
 }
 
@@ -542,27 +544,29 @@ TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
         const sim::Port& port = this->port(adapter);
         SCOPED_TRACE(port->modelDescription);
 
-        // The port has settings, new names in flash, and volatile names that it uses at present.
-        const HBA_NAME newWwpn = FIRST_TARGET, newWwnn = LAST_TARGET;  // any names that differ from the old ones
-        const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
+        // A write without a record (nullptr) stores the defaults.
         ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK)
             << "works also if there is no NVMe object to delete";
+
+        // The port has settings, new names in flash, and volatile names that it uses at present.
+        const HBA_NAME newWwpn = TARGET_A, newWwnn = TARGET_B;  // any names that differ from the old ones
+        const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         ASSERT_EQ(CRM_SetBootParamsEFI_V2(port->board, &efi), RM_STATUS_OK);
         ASSERT_EQ(ChangeAdapterWWN(port->board, newWwpn, newWwnn, RIZ_WRITE_WWN_NON_VOLATILE), RM_STATUS_OK);
         sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}});
 
-        // A write without a record (nullptr) stores the defaults: a signature, and the topology if the adapter supports
-        // only "point to point".
+        // The x86 defaults consist of signatures, and of the topology if the adapter supports only "point to point".
         const bool isPointToPoint = adapter == DIREZOV_G6;
         EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
         const std::string x86Signature = "42494f53", devicesSignature = "45585442", openBootSignature = "4f50454e";
-        const std::string x86Topology = isPointToPoint ? "04" : "00", openBootTopology = isPointToPoint ? "04" : "00";
-        EXPECT_EQ(readRegion(port, X86_REGION), formatImage(x86Signature + "0000000000" + x86Topology, X86_SIZE));
+        const std::string topology = isPointToPoint ? "04" : "00";
+        EXPECT_EQ(readRegion(port, X86_REGION), formatImage(x86Signature + "0000000000" + topology, X86_SIZE));
         EXPECT_EQ(readRegion(port, X86_DEVICES_REGION), formatImage(devicesSignature, X86_DEVICES_SIZE));
+        // The OpenBoot defaults are the same, but their region stores the bytes of each word in reverse order.
         EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
-        EXPECT_EQ(readRegion(port, OPENBOOT_REGION),
-                  formatImage(reverseBytesOfWords(openBootSignature + "000000000000" + openBootTopology + "00"),
-                              OPENBOOT_SIZE));
+        EXPECT_EQ(
+            readRegion(port, OPENBOOT_REGION),
+            formatImage(reverseBytesOfWords(openBootSignature + "000000000000" + topology + "00"), OPENBOOT_SIZE));
 
         // The EFI settings have no defaults, except for the topology of adapters that support only point to point.
         constexpr size_t RETRY_TIMER = 203, TOPOLOGY = 204, RESET_DELAY = 205;  // offsets in the EFI region

@@ -12,7 +12,7 @@
 #include "simulation/testing/AdapterKinds.h"
 
 constexpr HBA_NAME LOCAL_HOST = {};
-constexpr HBA_NAME FIRST_TARGET = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST_TARGET = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
+constexpr HBA_NAME TARGET_A = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, TARGET_B = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
 constexpr int LOOP = 2, POINT_TO_POINT = 3;  // topologies
 
 inline RM_BOOT_PARAMS_X86 sampleX86()
@@ -27,8 +27,8 @@ inline RM_BOOT_PARAMS_X86 sampleX86()
     x86.AutoScan.Value = 2;
     x86.DefaultAlpa.Value = 0xE8;
     x86.PlogiRetryTimer.Value = 3;
-    x86.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0A0BEF, .Lun = 0x11};
-    x86.BootDevices[7] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE};
+    x86.BootDevices[0] = {.TargetWwpn = TARGET_A, .TargetDid = 0x0A0BEF, .Lun = 0x11};
+    x86.BootDevices[7] = {.TargetWwpn = TARGET_B, .TargetDid = 0x0C0DE4, .Lun = 0xFE};
     return x86;
 }
 
@@ -42,7 +42,7 @@ inline RM_BOOT_PARAMS_OB sampleOpenBoot()
     ob.Topology.Value = 1;
     ob.DefaultAlpa.Value = 0xE4;
     ob.PlogiRetryTimer.Value = 2;
-    ob.TargetWwpn = FIRST_TARGET;
+    ob.TargetWwpn = TARGET_A;
     ob.TargetDid = 0x0A0BEF;
     ob.Lun = 0x11;
     memcpy(ob.EightByteLun, "\xA1\xA2\xA3\xA4\xA5\xA6\xA7\xA8", 8);
@@ -63,16 +63,16 @@ inline RM_BOOT_PARAMS_EFI sampleEfi()
     efi.MaxLunsPerTarget.Value = 0x321;
     efi.PlogiRetryTimer.Value = 1;
     efi.ResetDelayTimer.Value = 0x7B;
-    efi.BootDevices[0] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0102E0, .Lun = 0x01FF};
-    efi.BootDevices[7] = {.TargetWwpn = FIRST_TARGET, .Lun = 0x22};
+    efi.BootDevices[0] = {.TargetWwpn = TARGET_B, .TargetDid = 0x0102E0, .Lun = 0x01FF};
+    efi.BootDevices[7] = {.TargetWwpn = TARGET_A, .Lun = 0x22};
     return efi;
 }
 
 inline RM_BOOT_PARAMS_EFI_V2 sampleEfiV2()
 {
     RM_BOOT_PARAMS_EFI_V2 v2{.Efi = sampleEfi(), .Nvme = {{'N', 'V', 'M', 'E'}, 2, 1}};
-    v2.Nvme.BootDevices[0] = {.NVME_WWPN = FIRST_TARGET,
-                              .NVME_WWNN = LAST_TARGET,
+    v2.Nvme.BootDevices[0] = {.NVME_WWPN = TARGET_A,
+                              .NVME_WWNN = TARGET_B,
                               .NVME_DeviceId = 0x01020304,
                               .reserved = 0x0506,
                               .NameSpaceID = 7,
@@ -80,8 +80,8 @@ inline RM_BOOT_PARAMS_EFI_V2 sampleEfiV2()
                               .SubNQN = "nqn.2014-08.org:first",
                               .UUID = {8},
                               .reserved2 = 9};
-    v2.Nvme.BootDevices[7] = {.NVME_WWPN = LAST_TARGET,
-                              .NVME_WWNN = FIRST_TARGET,
+    v2.Nvme.BootDevices[7] = {.NVME_WWPN = TARGET_B,
+                              .NVME_WWNN = TARGET_A,
                               .NVME_DeviceId = 0x11121314,
                               .reserved = 0x1516,
                               .NameSpaceID = 23,

@@ -147,8 +147,8 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
         // Runs after each write in which a call to the adapter has failed. The ROM must be visible, unless the write
         // has reported a failure and the boot code is still disabled.
         const auto check = [&](const sim::Outcome& outcome) {
-            const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
-            EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";
+            const bool mayRomBeHidden = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
+            EXPECT_TRUE(isRomShown(port) || mayRomBeHidden) << "the host would not find the enabled boot code";
             EXPECT_EQ(writeSettings(ENABLE), RM_STATUS_OK);
             EXPECT_TRUE(isRomShown(port)) << "after the repeated write";
             EXPECT_EQ(readState(port), ENABLE);
@@ -161,6 +161,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             .maxSimilarCalls = 8,  // saves time: if a call is made more often, only some of its repetitions fail
         });
 
+        // If another program has shown the ROM, it may still need it.
         EXPECT_EQ(writeSettings(DISABLE), RM_STATUS_OK);
         EXPECT_TRUE(isRomShown(port)) << "boot settings never hide the ROM, because another program can have shown it";
     }

@@ -113,8 +113,15 @@ RM_STATUS SolarisFile::write() const
 
 // ---- Interface with slots
 
-// Reads a configuration file into slots (see SolarisFiles.h). The extra slots after the last line are free for new
-// lines.
+// Returns null if there is not enough memory.
+static uint8_t* allocateMarks(size_t slotCount)
+{
+    constexpr size_t UNUSED_BYTE = 1;  // without it, calloc() may return null for an empty file
+    return static_cast<uint8_t*>(calloc(slotCount + UNUSED_BYTE, 1));
+}
+
+// Reads the lines of a configuration file. Each line has a slot of `width` bytes, and a mark that says whether the line
+// must be written (see SolarisFiles.h). The extra slots after the last line are free for new lines.
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name)
 {
@@ -130,8 +137,7 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     uint32_t slotCount = 0;
     RM_STATUS unusedStatus;  // if there is no memory, `block` is null
     char* block = allocateBlockWithLines(file.lines, SPACE_FOR_NULL_CHARACTER, &slotCount, width, &unusedStatus);
-    // The additional byte is not used. It only ensures that the size is not 0, for which calloc() may return null.
-    *marks = block ? static_cast<uint8_t*>(calloc(size_t{slotCount} + 1, 1)) : nullptr;
+    *marks = block ? allocateMarks(slotCount) : nullptr;
     if (!*marks) {
         free(block);
         return RM_STATUS_ERROR_BUFFER_ALLOC;

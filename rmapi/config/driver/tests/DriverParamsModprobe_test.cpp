@@ -27,8 +27,9 @@ protected:
 
 TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 {
-    // An option with its default value is removed from the file. The default value of nodev-tmo is 30, and the default
-    // value of log-verbose is 0.
+    // The library writes all its options to one line, after the comment line HEADER. An option with its default value
+    // is removed from the file. The default value of nodev-tmo is 30. log-verbose has the default value 0, and is
+    // written as a hexadecimal number.
     const struct {
         const char* title;
         const char* before;  // the content of the file before the request

@@ -81,7 +81,9 @@ TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
     const HBA_NAME port = wwpnOf(this->port(PELLIX));
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=17", TEMPORARILY), RM_STATUS_OK);
 
-    // New drivers read their options from the file of modprobe.
+    // New drivers read their options from the file of modprobe. Here it contains log-verbose, log-verbose-console,
+    // nodev-tmo and topology. All other parameters have their default values. The text after a value, such as "at
+    // once", says when a change takes effect.
     uint32_t count = 0;
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), RM_STATUS_OK);
     EXPECT_EQ(formatListedParams(count),
@@ -96,7 +98,7 @@ TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
               "max-luns=255 after reboot\n"
               "topology=2 after reset\n");
 
-    // Older drivers read their options from FRFC_CONF_FILE.
+    // Older drivers read their options from FRFC_CONF_FILE, which does not contain the topology.
     setDriverVersion("7.4.14");
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), RM_STATUS_OK);
     EXPECT_EQ(formatListedParams(count),

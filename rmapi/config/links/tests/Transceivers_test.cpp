@@ -138,8 +138,8 @@ TEST_F(Transceiver, ReadsRemainingPageOrReportsFailure)
         EXPECT_EQ(data.pageA2[0], UNCHANGED);
         EXPECT_EQ(loadLe<uint8_t>(&summary.Vcc), UNCHANGED);
 
-        // The texts in page A0 are garbled. An SFP can have a second copy of the texts about its vendor in page A2. So
-        // the library must read this copy.
+        // The texts in page A0 are garbled, so the library does not return this page. An SFP can have a second copy of
+        // the texts about its vendor in page A2. So the library must read this copy.
         port.changeSetting("transceiver.failing", "");
         port.changeSetting("transceiver.garbled", "A0");
         ASSERT_EQ(read(port), RM_STATUS_OK);
@@ -162,13 +162,15 @@ TEST_F(Transceiver, ReadsRemainingPageOrReportsFailure)
         EXPECT_EQ(size, 0u);
     }
 
-    // These calls fail for other reasons: the buffer is too small, the adapter does not support the call, the
-    // management service does not run, or the port does not exist.
+    // The buffer is too small.
     EXPECT_EQ(read(port(DIREZOV_G6), RECORD_SIZE - 1), RM_STATUS_ERROR_SMALL_BUFFER);
     EXPECT_TRUE(isSummaryUnchanged());
+
+    // The adapter does not support the call.
     EXPECT_EQ(read(port(DIREZOV_FCOE)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(BFS_ReadLmsd(port(BRONDEL_FCOE)->board, data.pageA0, data.pageA2, &data.summary), RM_STATUS_ERROR)
         << "the management service does not run";
+    // The port does not exist.
     size = RECORD_SIZE;
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
     EXPECT_EQ(LRM_GetSffData(UNKNOWN_PORT, &data, &size), RM_STATUS_ERROR_INVALID_HANDLE);

@@ -19,7 +19,7 @@ constexpr HBA_NAME LOCAL_HOST = {};
 constexpr uint32_t LANE_SIZE = 948;                 // size of the data of one transceiver
 constexpr uint32_t LANES_SIZE = 4 + 4 * LANE_SIZE;  // the number of lanes, and the data of four transceivers
 
-constexpr bool POWER_OFF = true;  // an argument of sim::reboot()
+constexpr bool KEEP_POWER = false;  // an argument of sim::reboot()
 
 // A value of the setting "port-names": the numbers that the adapter reports for its four links. The default is "0123".
 constexpr char REVERSED_LINKS[] = "3210";
@@ -33,7 +33,7 @@ protected:
     static void setTrunkModeAndReboot(const sim::Port& port, int mode)
     {
         ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(port), mode), RM_STATUS_OK);
-        sim::reboot(!POWER_OFF);
+        sim::reboot(KEEP_POWER);
     }
     // Describes the trunks of an adapter, or returns the status code of a failed read. For example, "port 0: 32--"
     // means that port 0 uses the links 3 and 2.
@@ -116,7 +116,8 @@ protected:
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
     // A line such as "trunk of links 01" counts the links from 0. A line such as "port 0: 32--" contains the numbers
-    // that are printed on the adapter, here in reverse order.
+    // that are printed on the adapter. Here they are reversed: link 0 has the printed number 3. "in sync" means that
+    // the present mode is also the next mode.
     first.changeSetting("port-names", REVERSED_LINKS);
     second.changeSetting("port-names", REVERSED_LINKS);
     const std::string noTrunks =
@@ -214,9 +215,9 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
             },
     });
 
-    // Read the trunks, and let a different call fail each time. The reversed link numbers show whether the library
-    // wrongly reports its default numbers after a failure.
-    sim::reboot(!POWER_OFF);
+    // Read the trunks, and let a different call fail each time. describeTrunks() then returns the status as a text. The
+    // reversed link numbers show whether the library wrongly reports its default numbers after a failure.
+    sim::reboot(KEEP_POWER);  // activates the mode that was set above
     first.changeSetting("port-names", REVERSED_LINKS);
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
     std::string text;
@@ -323,7 +324,8 @@ TEST_F(RemoteTrunks, TransceiverFlashPartAndTrunksCanBeRead)
     EXPECT_EQ(part, localPart);
 
     // The reply has only one byte for the status, so RM_STATUS_ERROR_TRUNKING_SAME_MODE (870) becomes RM_STATUS_ERROR.
-    // After the reset, all links belong to port 0. The numbers of port 1 have no meaning.
+    // After the reset, all links belong to port 0. "3210" are their printed numbers, which the fixture has reversed.
+    // The numbers of port 1 have no meaning.
     ASSERT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_OK);
     EXPECT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_ERROR);
     ASSERT_EQ(RM_ResetHBA(agent.host(), REMOTE_PORT), RM_STATUS_OK);
@@ -343,8 +345,8 @@ TEST_F(RemoteTrunks, TransceiverFlashPartAndTrunksCanBeRead)
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData, LANES_SIZE - 1), RM_STATUS_ERROR)
         << "the buffer is too small";
 
-    // The agent reports 1000 trunks and 1000 lanes more than it sends. The library rejects the first reply. In the
-    // second reply, it counts only the lanes that it has received.
+    // The agent reports 1000 trunks and 1000 lanes more than it sends. The library rejects the reply with the trunks.
+    // In the reply with the lanes, it counts only the lanes that it has received.
     agent.sendOrder("surplus 1000");
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, laneData), RM_STATUS_OK);
@@ -367,6 +369,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         {"the third lane is incomplete", 4, LANE_SIZE, 2 * LANE_SIZE + 4, RM_STATUS_ERROR_BAD_DATA, 0},
         {"a valid reply contains at least two lanes", 1, LANE_SIZE, LANE_SIZE, RM_STATUS_ERROR, 0},
         {"the records are too long", 2, LANE_SIZE + 4, 4 * LANE_SIZE, RM_STATUS_ERROR, 0},
+        // The number of lanes is wrong, so only the size of the reply and the capacity of the record limit it.
         {"only four of five lanes are used", UNLIMITED, LANE_SIZE, 5 * LANE_SIZE, RM_STATUS_OK, 4},
         {"the whole reply is longer than 9216 bytes", 2, LANE_SIZE, 10 * LANE_SIZE, RM_STATUS_ERROR, 0},
     };
@@ -401,8 +404,8 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         "00000000"                              // number of trunks
         "00000000 00000000 00000000 00000000";  // trunks
     const auto prepareTrunksReply = [&](const std::string& payload) {
-        agent.sendOrder(std::string("reply ") + opcodes::TRUNKS + ' ' +
-                        formatHex(parseHex(header + unusedWordAndStatus + payload)));
+        const std::string withoutBlanks = formatHex(parseHex(header + unusedWordAndStatus + payload));
+        agent.sendOrder(std::string("reply ") + opcodes::TRUNKS + ' ' + withoutBlanks);
     };
     for (const std::string& linkMap : {std::string(), formatHex(std::string(LINK_MAP_SIZE, 0))}) {
         SCOPED_TRACE(linkMap.empty() ? "no link map" : "a map of zeros");

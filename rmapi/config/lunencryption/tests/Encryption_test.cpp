@@ -25,7 +25,7 @@ protected:
     }
     // Sets `count` to the capacity of a list, and returns its address. The call that fills the list then changes
     // `count` to the number of entries.
-    int32_t* setCount(int32_t entries)
+    int32_t* setCapacity(int32_t entries)
     {
         count = entries;
         return &count;
@@ -51,12 +51,12 @@ struct LunInfo {
 
 TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 {
-    // setCount() stores the capacity of the list in `count`. The call replaces it by the number of adapters.
+    // setCapacity() stores the capacity of the list in `count`. The call replaces it by the number of adapters.
     constexpr int DISABLE = 0, ENABLE = 1;
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", ENABLE), RM_STATUS_OK);
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc1", DISABLE), RM_STATUS_OK);
     RM_EAdapter adapters[3];
-    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, setCount(3), adapters), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(3), adapters), RM_STATUS_OK);
     ASSERT_EQ(count, 2);
     EXPECT_STREQ(adapters[1].name, "fc1");
     EXPECT_STREQ(adapters[1].text, "Adapter fc1");
@@ -74,15 +74,15 @@ TEST_F(Encryption, ListsAdaptersWithSettingsAndDescribesTheLibrary)
 
 TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
 {
-    // The second call of RM_AssociateELun() has no name of a LUN. So the simulated library provisions a new LUN, and
-    // calls it "logs".
+    // RM_AssociateELun() associates a LUN with a text, here "vault". The second call has no name of a LUN. So the
+    // simulated library provisions a new LUN, and uses the text as its name.
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "data"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "data", "vault"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "", "logs"), RM_STATUS_OK);
     EXPECT_EQ(RM_ExportELunAssociation(HOST, PORT, "data", file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(readFileContent(file), "vault");
     RM_ELunName names[2];
-    ASSERT_EQ(RM_ListELuns(HOST, PORT, setCount(2), names), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListELuns(HOST, PORT, setCapacity(2), names), RM_STATUS_OK);
     EXPECT_STREQ(names[1], "logs");
 
     // The information about a LUN has two entries, which do not fit into the first buffer.
@@ -97,7 +97,7 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
     EXPECT_EQ(info.get()->count, 2u);
     EXPECT_EQ(info.get()->value, 0x03020100u);
     EXPECT_STREQ(info.get()->text, "vault");
-    EXPECT_EQ(info.get()->values[7], 0x23222120u);
+    EXPECT_EQ(info.get()->values[7], 0x23222120u);  // at the offset 0x20
     EXPECT_EQ(info.get()->entries[1].values[1], 0x0F0E0D0C0B0A0908u);
     EXPECT_STREQ(info.get()->entries[1].name, "datab");
 
@@ -125,12 +125,12 @@ TEST_F(Encryption, MigrationsCanBeControlled)
 
     // Without the name of a LUN, all migrations are listed.
     RM_ELunMigration migrations[2];
-    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, nullptr, setCount(2), migrations), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, nullptr, setCapacity(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 2);
 
     // With a name, only this migration is listed. The simulated library fills the values with different bytes.
     // RM_ELunMigration does not contain the field with the bytes 8c to 8f.
-    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, "b", setCount(2), migrations), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, "b", setCapacity(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 1);
     EXPECT_STREQ(migrations[0].name, "b");
     constexpr size_t VALUES_SIZE = sizeof(RM_ELunMigration) - offsetof(RM_ELunMigration, firstValues);
@@ -154,7 +154,7 @@ TEST_F(Encryption, CryptoModesAreConverted)
     // unchanged. Mode 12 (0x2010140) is read as mode 8 (0x10140).
     constexpr int32_t UNCHANGED = -1;
     int32_t modes[3] = {UNCHANGED, UNCHANGED, UNCHANGED};
-    ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, setCount(3), modes), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, setCapacity(3), modes), RM_STATUS_OK);
     EXPECT_EQ(std::vector(modes, modes + 3), (std::vector{1, UNCHANGED, 8}));
 
     // The codes of mode 1 (0x10210) and mode 3 (0x1010210) also differ only in the highest bits. So mode 3 is read as
@@ -175,7 +175,7 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
 {
     // A client connects to a key manager. The second of the two clients is selected.
     RM_KeyManagerName clients[2], text;
-    ASSERT_EQ(RM_ListKeyManagerClients(HOST, PORT, setCount(2), clients), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListKeyManagerClients(HOST, PORT, setCapacity(2), clients), RM_STATUS_OK);
     EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, ""), RM_STATUS_OK) << "an empty name is also valid";
     EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, clients[1]), RM_STATUS_OK);
     EXPECT_EQ(RM_GetSelectedKeyManagerClient(HOST, PORT, text), RM_STATUS_OK);
@@ -199,14 +199,14 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
     ASSERT_EQ(RM_CreateServerKey(HOST, PORT, 512, name), RM_STATUS_OK);
     EXPECT_EQ(RM_InstallServerKeys(HOST, PORT, "old"), RM_STATUS_OK);
     RM_ServerKey keys[2] = {{}, {.unused = 77}};
-    ASSERT_EQ(RM_ListServerKeys(HOST, PORT, setCount(2), keys), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListServerKeys(HOST, PORT, setCapacity(2), keys), RM_STATUS_OK);
     EXPECT_STREQ(keys[0].name, name);
     EXPECT_STREQ(keys[1].name, "old");
     EXPECT_EQ(keys[1].unused, 77u);
 
     // The length of the created key is one of its attributes.
     RM_ServerKeyAttribute attributes[2];
-    ASSERT_EQ(RM_ListServerKeyAttributes(HOST, PORT, name, setCount(2), attributes), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListServerKeyAttributes(HOST, PORT, name, setCapacity(2), attributes), RM_STATUS_OK);
     EXPECT_STREQ(attributes[0].name, "bits");
     EXPECT_STREQ(attributes[0].value, "512");
 
@@ -220,7 +220,7 @@ TEST_F(Encryption, OnlyListsCanBeReadAfterAListWasTooLong)
     // The library has two adapters, but the list has space for only one. Until the whole list has been read, all
     // functions that return no list fail.
     RM_EAdapter adapters[2];
-    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCount(1), adapters), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(1), adapters), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(int32_t(RM_ProvisionELun(HOST, PORT, "data")), LIBRARY_MORE_DATA);
     EXPECT_TRUE(state.luns.empty());
 
@@ -234,7 +234,7 @@ TEST_F(Encryption, AllCallsFailAfterAFailureUntilTheLibraryIsLoadedAgain)
     // A call fails, because there is no such key. The log contains the status of the encryption library.
     RM_ServerKeyAttribute attribute;
     const std::string log = captureLog(TRACE_ENCRYPTION_MGMT, [&] {
-        EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, "none", setCount(1), &attribute), RM_STATUS_ERROR_RIZSEC);
+        EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, "none", setCapacity(1), &attribute), RM_STATUS_ERROR_RIZSEC);
     });
     EXPECT_NE(log.find("Calling RizSec_ListKeyAttributes: eStatus=-10001"), log.npos) << log;
     EXPECT_EQ(count, 0);
@@ -259,11 +259,11 @@ TEST_F(Encryption, InvalidArgumentsAreNotPassedToTheLibrary)
     char keyName[RM_SERVER_KEY_NAME_SIZE];
     state.calls = 0;
 
-    // Lists without a buffer, or without capacity. The argument of setCount() and of LunInfo is the capacity of a
+    // Lists without a buffer, or without capacity. The argument of setCapacity() and of LunInfo is the capacity of a
     // list.
-    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCount(0), names), REFUSED);
-    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCount(-1), names), REFUSED);
-    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCount(1), nullptr), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(0), names), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(-1), names), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(1), nullptr), REFUSED);
     EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "lun", LunInfo(0).get()), REFUSED);
     EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "lun", nullptr), REFUSED);
 
@@ -272,11 +272,11 @@ TEST_F(Encryption, InvalidArgumentsAreNotPassedToTheLibrary)
     EXPECT_EQ(RM_ShredELun(HOST, PORT, longLun.c_str()), REFUSED);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, longLun.c_str(), "vault"), REFUSED);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "lun", ""), REFUSED);
-    EXPECT_EQ(RM_GetELunMigrationStatus(HOST, PORT, longLun.c_str(), setCount(1), &migration), REFUSED);
+    EXPECT_EQ(RM_GetELunMigrationStatus(HOST, PORT, longLun.c_str(), setCapacity(1), &migration), REFUSED);
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, longAdapter.c_str(), 1), REFUSED);
     EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, longClient.c_str()), REFUSED);
     EXPECT_EQ(RM_ApplyPolicy(HOST, PORT, nullptr), REFUSED);
-    EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, longAdapter.c_str(), setCount(1), &attribute), REFUSED);
+    EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, longAdapter.c_str(), setCapacity(1), &attribute), REFUSED);
 
     // Numbers that are not valid
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", 2), REFUSED) << "only 0 and 1 are valid";
@@ -298,7 +298,7 @@ TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
 
     // The count is limited to the capacity. The last character of each text is replaced by the terminating zero.
     RM_EAdapter adapters[2];
-    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, setCount(2), adapters), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(2), adapters), RM_STATUS_OK);
     EXPECT_EQ(count, 2);
     EXPECT_EQ(strlen(adapters[1].name), sizeof adapters[1].name - 1);
     EXPECT_EQ(strlen(adapters[1].text), sizeof adapters[1].text - 1);
@@ -317,6 +317,6 @@ TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
 
     // The encryption library reports a negative number of entries.
     state.extraCount = -1000;
-    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCount(2), adapters), RM_STATUS_OK);
+    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(2), adapters), RM_STATUS_OK);
     EXPECT_EQ(count, 0);
 }

@@ -123,14 +123,14 @@ TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
     //
     // A volatile change does not affect the names in flash, but the port must start with the new names.
     testWithEachCommandFailing({
-        .call = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); },
+        .call = [&] { return changeNames(adapter, NEW_NAMES, VOLATILE_EVEN_IF_DUPLICATE); },
         .expectedFlashNames = oldNames,
         .expectedNextNames = NEW_NAMES,
     });
 
     // A non-volatile change also searches for duplicates. The search is the same for all adapters, so it is tested only
     // with the SLI-4 adapter.
-    const uint32_t kind = adapter->sliMode < 4 ? UNCHECKED_NON_VOLATILE : uint32_t(WWN_CHANGE_NON_VOLATILE);
+    const uint32_t kind = adapter->sliMode < 4 ? NON_VOLATILE_EVEN_IF_DUPLICATE : uint32_t(WWN_CHANGE_NON_VOLATILE);
     testWithEachCommandFailing({
         .call = [&] { return changeNames(adapter, NEW_NAMES, kind); },
         .expectedFlashNames = NEW_NAMES,
@@ -186,30 +186,33 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
     // In these cases, flash contains no non-volatile names that can be read. So the library could only restore the
     // factory names instead. It refuses this, unless the port already uses its factory names.
     constexpr StatusPair REFUSED(RM_STATUS_ERROR_REGION_UNREADABLE, RM_WWN_STATUS_NONE);
+    enum Region { UNREADABLE, EMPTY };  // the region for the non-volatile names
     const struct {
         const char* title;
-        bool isRegionReadable;  // if true, the region for the non-volatile names can be read, but is empty
+        Region region;
         bool hasVolatileNames;
         StatusPair expectedResult;
     } rows[] = {
-        {"unreadable region; the port uses its non-volatile names", false, false, REFUSED},
-        {"unreadable region; the port uses its volatile names", false, true, REFUSED},
-        {"empty region; the port uses its volatile names", true, true, REFUSED},
-        {"empty region; the port uses its factory names", true, false, NON_VOLATILE_CHANGED},
+        {"unreadable region; the port uses its non-volatile names", UNREADABLE, WITHOUT_VOLATILE_NAMES, REFUSED},
+        {"unreadable region; the port uses its volatile names", UNREADABLE, WITH_VOLATILE_NAMES, REFUSED},
+        {"empty region; the port uses its volatile names", EMPTY, WITH_VOLATILE_NAMES, REFUSED},
+        {"empty region; the port uses its factory names", EMPTY, WITHOUT_VOLATILE_NAMES, NON_VOLATILE_CHANGED},
     };
-    for (const auto& row : rows) {
-        SCOPED_TRACE(row.title);
-        simulatedAdapters().restoreInitialState();
-        if (row.isRegionReadable) {
-            // The region exists, but contains no names.
+    const auto prepareFlash = [&](Region region, bool hasVolatileNames) {
+        if (region == EMPTY) {
             adapter.changeSetting("flash-names", "none");
-            sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
+            sim::writeVolatileNames(adapter, hasVolatileNames ? VOLATILE : sim::NvParameters{});
         } else {
             // writeNames() gives the port non-volatile names. But the library cannot read them, because the adapter
             // reports that it has no region 0.
             adapter.changeSetting("missing-regions", "0");
-            writeNames(row.hasVolatileNames);
+            writeNames(hasVolatileNames);
         }
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        simulatedAdapters().restoreInitialState();
+        prepareFlash(row.region, row.hasVolatileNames);
         std::filesystem::remove(dataFile());
         sim::reloadDriver();
 
@@ -222,7 +225,7 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
             // region 0.
             EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
             EXPECT_EQ(getNamesAfterReboot(adapter), factoryNames);
-            EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+            EXPECT_EQ(changeNames(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
             EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
         });
     }
@@ -243,19 +246,19 @@ TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
         beginReplacingFirmwarePart(adapter->board, PART_KERNEL);
     }
 
-    // Each of these changes would restart the adapter, because it sets or clears volatile names. So all changes are
-    // refused.
+    // Each of these changes would restart the adapter: a volatile change sets volatile names, and all others clear
+    // them. So all changes are refused.
     runInNewProcessWithoutInit([&] {
         constexpr StatusPair REFUSED(RM_STATUS_ERROR_LIBKDL, RM_WWN_STATUS_NONE);
-        EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), REFUSED);
-        EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), REFUSED);
+        EXPECT_EQ(changeNames(adapter, NEW_NAMES, VOLATILE_EVEN_IF_DUPLICATE), REFUSED);
+        EXPECT_EQ(changeNames(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), REFUSED);
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), REFUSED);
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), REFUSED);
         EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES) << "no change must be pending";
     });
     {
         const AdapterLock lock(adapter->board);
-        endPart(adapter->board, PART_KERNEL);
+        endPart(adapter->board, PART_KERNEL);  // the firmware is complete again
     }
     // Nothing has changed: flash contains the old names, and the port would start with its old volatile names.
     EXPECT_EQ(getFlashNames(adapter), oldNames);
@@ -270,7 +273,8 @@ TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
     // the port has no volatile names.
     adapter.changeSetting("missing-regions", "0");
     sim::resetCallCounts();
-    runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     EXPECT_EQ(countCommands(adapter, WRITE_VOLATILE), 0u);
     EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
 }
@@ -310,13 +314,13 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
         adapter->sliMode < 4 ? StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE)
                              : VOLATILE_CHANGED;
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
-        EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), expectedResult);
+        EXPECT_EQ(changeNames(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(adapter, NEW_NAMES, VOLATILE_EVEN_IF_DUPLICATE), expectedResult);
     });
 
     // A later change of the names in flash takes effect on both adapters.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+        [&] { EXPECT_EQ(changeNames(adapter, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(getRunningNames(adapter), OTHER_NAMES);
 }
@@ -331,8 +335,8 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
     const struct {
         const char* title;
         Problem problem;
-        // True if the other process reads the pending names after the restore. This removes them from the data file,
-        // because the port already uses them.
+        // True if the other process reads the pending names after the restore. It then notices that no change is
+        // pending any more, and removes the change from the data file.
         bool readsPendingNamesAfterRestore;
     } rows[] = {
         {"the first process has not read the result", RESULT_NOT_READ, true},
@@ -349,10 +353,12 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 
         const ProcessSignal namesAreChanged, changeIsUndone;
         ChildProcess firstProcess([&] {
-            // Change the names, and wait until the other process has undone the change.
-            EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+            // Change the names, and wait until the new names are pending, even if the result is not read. Then wait
+            // until the other process has undone the change.
+            EXPECT_EQ(requestChange(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE),
+                      RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
             if (row.problem != RESULT_NOT_READ) {
-                EXPECT_EQ(waitForResult(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+                EXPECT_EQ(waitForResult(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
             }
             const NamesAndStatus expectedNames(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
             while (readNames(adapter, WWN_READ_PENDING) != expectedNames)
@@ -393,7 +399,7 @@ TEST_P(NameFailures, WritesNothingWhileDataFileIsLocked)
     const RootLock lockOfThisProcess("settings", std::chrono::seconds(0));
     ASSERT_TRUE(lockOfThisProcess);
     runInNewProcessWithoutInit([&] {
-        EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),
+        EXPECT_EQ(changeNames(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE),
                   StatusPair(RM_STATUS_ERROR_HBA_BUSY, RM_WWN_STATUS_NONE));
         EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
     });
@@ -417,14 +423,15 @@ TEST_P(NameFailures, NamesCanBeChangedAfterBusyPortOrAbandonedChange)
         // While the port is busy, its names cannot be changed.
         {
             const AdapterLock busyPort(adapter->board);
-            EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),
+            EXPECT_EQ(changeNames(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE),
                       StatusPair(RM_STATUS_ERROR_HBA_BUSY, RM_WWN_STATUS_NONE));
         }
 
         // Start a change, and do not read its result. The library discards this result after some seconds. Then another
         // change must be possible. changeNames() repeats its request until then.
-        EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
-        EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(requestChange(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE),
+                  RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+        EXPECT_EQ(changeNames(adapter, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
     });
     EXPECT_EQ(getFlashNames(adapter), OTHER_NAMES);
 }

@@ -86,10 +86,10 @@ TEST_P(KilledChange, KeepsOldNamesAndReportsPendingNames)
 {
     // Each change is repeated, and the process is killed each time at a different command that writes names. A new
     // process must then report the pending names, and restore the old names.
-    const auto setNewNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE); };
-    const auto setOtherNames = [&] { return changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE); };
-    const auto setNewVolatileNames = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); };
-    const auto setOtherVolatileNames = [&] { return changeNames(adapter, OTHER_NAMES, UNCHECKED_VOLATILE); };
+    const auto setNewNames = [&] { return changeNames(adapter, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE); };
+    const auto setOtherNames = [&] { return changeNames(adapter, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE); };
+    const auto setNewVolatileNames = [&] { return changeNames(adapter, NEW_NAMES, VOLATILE_EVEN_IF_DUPLICATE); };
+    const auto setOtherVolatileNames = [&] { return changeNames(adapter, OTHER_NAMES, VOLATILE_EVEN_IF_DUPLICATE); };
     const auto restoreNonVolatileNames = [&] { return restoreNames(adapter, WWN_RESTORE_NON_VOLATILE); };
     const auto restoreFactoryNames = [&] { return restoreNames(adapter, WWN_RESTORE_FACTORY); };
 

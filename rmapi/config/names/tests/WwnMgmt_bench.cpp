@@ -33,7 +33,7 @@ static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (
     if (pipe(channel) != 0)
         return state.SkipWithError("no pipe");
     for (auto _ : state) {
-        double seconds = 0;
+        double seconds = 0;  // the new process has its own copy, and sends the value through the channel
         fflush(stdout);
         const bool isRead = runInOtherProcess([&] {
             before();
@@ -42,7 +42,7 @@ static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (
                 return false;
             seconds = std::chrono::duration<double>(Clock::now() - start).count();
             const bool isSent = write(channel[1], &seconds, sizeof seconds) > 0;
-            exit(isSent ? 0 : 1);  // exit() also waits until a change of names from `before` has finished
+            exit(isSent ? 0 : 1);  // unlike a return, exit() lets a change of names from `before` finish
         });
         if (!isRead || read(channel[0], &seconds, sizeof seconds) <= 0)
             state.SkipWithError("the names cannot be read");

@@ -48,12 +48,12 @@ TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
     //
     // The oldest adapter does not support volatile names.
     runInNewProcess([&] {
-        constexpr uint32_t NON_VOLATILE_ONLY = WWN_CAN_CHANGE | WWN_NEEDS_REBOOT;
+        constexpr uint32_t CHANGEABLE_AFTER_REBOOT = WWN_CAN_CHANGE | WWN_NEEDS_REBOOT;
         uint32_t capability = 0;
         EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(firstPort), &capability), RM_STATUS_OK);
-        EXPECT_EQ(capability, NON_VOLATILE_ONLY | WWN_CAN_BE_VOLATILE);
+        EXPECT_EQ(capability, CHANGEABLE_AFTER_REBOOT | WWN_CAN_BE_VOLATILE);
         EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(port(DRAXIL)), &capability), RM_STATUS_OK);
-        EXPECT_EQ(capability, NON_VOLATILE_ONLY);
+        EXPECT_EQ(capability, CHANGEABLE_AFTER_REBOOT);
 
         // The data file does not exist before the first change.
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
@@ -76,7 +76,8 @@ TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
     const std::string noBoard = "ffffffff", otherFields(2 * (RECORD_SIZE - sizeof(uint32_t)), '0');
     EXPECT_EQ(hexText(&file[0], RECORD_SIZE), noBoard + otherFields) << "the records of unchanged ports must be empty";
 
-    // Another process reads the pending change, and still reads the old names as current names.
+    // Another process reads the pending change. The old names are still the current names, which are non-volatile, and
+    // the non-volatile names, which are in use.
     runInNewProcess([&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
@@ -266,7 +267,8 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
 
         // With the flag WWN_UNCHECKED, the library does not search for duplicates. So even the WWPN of a target is
         // accepted.
-        EXPECT_EQ(changeNames(firstPort, {target, NEW_NAMES.wwnn}, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, {target, NEW_NAMES.wwnn}, NON_VOLATILE_EVEN_IF_DUPLICATE),
+                  NON_VOLATILE_CHANGED);
     });
 }
 
@@ -321,7 +323,7 @@ TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
 
     // In the meantime, another process gives the same WWPN to the first port. The late process must notice this.
     runInNewProcessWithoutInit(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     callAfterCheck.release();
     EXPECT_TRUE(lateProcess.waitForSuccess());
     EXPECT_EQ(getFlashNames(secondPort), getRunningNames(secondPort)) << "the names must not have changed";
@@ -343,8 +345,9 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     // The processes take these steps:
     // 1. The late process reads the port, and then waits.
     // 2. The early process reads the port, too. So 2 * commandsForReading commands have been sent.
-    // 3. The test stops the early process at its next command, before it reserves its names in the data file.
-    // 4. The late process requests its change, which passes all checks.
+    // 3. The early process requests its change. The test stops it at its next command, before it reserves its names in
+    //    the data file.
+    // 4. The late process requests its change, which passes all checks, and is in progress.
     // 5. The early process reserves the names. Now the late process must notice this.
     sim::HeldCall callBeforeReservation(
         {.board = sli3Port->board, .command = READ_FLASH, .skip = 2 * commandsForReading});
@@ -353,14 +356,14 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
         readNames(sli3Port, WWN_READ_CURRENT);
         lateProcessHasReadPort.send();
         earlyProcessIsStopped.wait();
-        EXPECT_EQ(requestChange(sli3Port, NEW_NAMES, UNCHECKED_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+        EXPECT_EQ(requestChange(sli3Port, NEW_NAMES, VOLATILE_EVEN_IF_DUPLICATE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
         lateProcessHasPassedChecks.send();
-        EXPECT_EQ(waitForResult(sli3Port, NEW_NAMES, UNCHECKED_VOLATILE),
+        EXPECT_EQ(waitForResult(sli3Port, NEW_NAMES, VOLATILE_EVEN_IF_DUPLICATE),
                   StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE));
     });
     lateProcessHasReadPort.wait();
     ChildProcess earlyProcess(
-        [&] { EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+        [&] { EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     callBeforeReservation.waitUntilCallIsMade();
     earlyProcessIsStopped.send();
     lateProcessHasPassedChecks.wait();
@@ -372,13 +375,13 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 
 TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
 {
-    // WWN_CHANGE_NON_VOLATILE fails if another port has the same WWPN. UNCHECKED_NON_VOLATILE skips this check.
+    // WWN_CHANGE_NON_VOLATILE fails if another port has the same WWPN. NON_VOLATILE_EVEN_IF_DUPLICATE skips this check.
     //
     // A process is killed after it has written the names to the data file, and before it writes them to the adapter.
     // Another port can then have these names.
     initializeLocalAdapters();
     sim::injectFault({.board = firstPort->board, .command = WRITE_NON_VOLATILE, .kill = sim::Kill::BeforeCall});
-    ChildProcess killedProcess([&] { changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE); });
+    ChildProcess killedProcess([&] { changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE); });
     EXPECT_FALSE(killedProcess.waitForSuccess());
     runInNewProcessWithoutInit(
         [&] { EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
@@ -387,7 +390,7 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
     sim::injectFault(
         {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .result = KDL_MAILBOX_FAILED, .status = FAILED});
     runInNewProcessWithoutInit([&] {
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE),
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE),
                   StatusPair(RM_STATUS_ERROR, RM_WWN_STATUS_NONE));
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
     });
@@ -403,8 +406,8 @@ TEST_F(PortNames, FindsNamesInFlashAndVolatileNames)
     // WWPN that is in the flash of the first port.
     const WwnPair namesWithWwpnInFlash = {NEW_NAMES.wwpn, OTHER_NAMES.wwnn};
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, VOLATILE_EVEN_IF_DUPLICATE), VOLATILE_CHANGED);
         EXPECT_EQ(changeNames(secondPort, namesWithWwpnInFlash, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
     });
     runInNewProcess([&] {
@@ -412,14 +415,14 @@ TEST_F(PortNames, FindsNamesInFlashAndVolatileNames)
             << "a new process must also find the WWPN";
 
         // Now give OTHER_NAMES to the first port, both in flash and as volatile names.
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, VOLATILE_EVEN_IF_DUPLICATE), VOLATILE_CHANGED);
     });
 
     // The first port has OTHER_NAMES both in flash and as volatile names. Write NEW_NAMES to flash. This change must
     // also find and clear the volatile names. Otherwise the port would start with them.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     EXPECT_EQ(getNamesAfterReboot(firstPort), NEW_NAMES);
 }
 
@@ -428,8 +431,8 @@ TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
     initializeLocalAdapters();
     runInNewProcessWithoutInit([&] {
         // The first port has new names in flash, and other names as volatile names.
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, VOLATILE_EVEN_IF_DUPLICATE), VOLATILE_CHANGED);
 
         // If one read of the flash fails, the library repeats the read, and finds the duplicate.
         failNextFlashRead(firstPort);
@@ -447,13 +450,13 @@ TEST_F(PortNames, KeepsDataFileThatCannotBeRead)
     // After the first change, the data file becomes larger than the library accepts.
     constexpr uint32_t TOO_LARGE = 17 << 20;  // the limit is 16 MB
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     const std::string before = readFile(dataFile());
     std::filesystem::resize_file(dataFile(), TOO_LARGE);
 
     // The second change succeeds, and does not overwrite the first change in the file.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+        [&] { EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     std::filesystem::resize_file(dataFile(), before.size());
     EXPECT_EQ(readFile(dataFile()), before);
 }
@@ -463,7 +466,7 @@ TEST_F(PortNames, ReadsPendingNamesFromDataFileIfFlashFails)
     // A change is pending. Then all reads of the flash fail, but the data file still contains the new names. The second
     // process uses the adapters that were initialized before the failure.
     runInNewProcess(
-        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED); });
     failAllFlashReads(firstPort);
     runInNewProcessWithoutInit([&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
@@ -479,21 +482,22 @@ TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
     runInNewProcess([&] {
         // requestChange() starts a change. The loop waits until the change has finished, but the caller has not read
         // the result yet.
-        EXPECT_EQ(requestChange(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+        EXPECT_EQ(requestChange(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE),
+                  RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
         while (readNames(firstPort, WWN_READ_PENDING).second != RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT)
             usleep(1000);
 
         // A caller with other names must wait.
         for (int i = 0; i < 20; ++i) {
-            EXPECT_EQ(requestChange(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE),
+            EXPECT_EQ(requestChange(firstPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE),
                       RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
             usleep(1000);
         }
         EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
 
         // When the first caller has read its result, the other change can start.
-        EXPECT_EQ(waitForResult(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(waitForResult(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(getFlashNames(firstPort), OTHER_NAMES);
     });
 }
@@ -502,7 +506,7 @@ TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
 // result, its names must be on the adapter.
 TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
 {
-    // The changes are UNCHECKED: to save time, the library does not check whether another port has the same names.
+    // New names are pending until the host restarts.
     //
     // The lambdas below are the actions of the other process.
     const auto doNothing = [] {};
@@ -511,12 +515,12 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
     };
     const auto setOtherNames = [&] {
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
     };
     const auto setVolatileNames = [&] {
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, VOLATILE_EVEN_IF_DUPLICATE), VOLATILE_CHANGED);
     };
-    const auto restoreOldNames = [&] {
+    const auto restoreOldNames = [&] {  // also clears volatile names
         EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
     };
@@ -526,12 +530,12 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
         std::function<void()> otherProcess;
         bool isRepeated;
     } rows[] = {
-        {"the other process does nothing", UNCHECKED_NON_VOLATILE, doNothing, false},
-        {"the other process reads the names", UNCHECKED_VOLATILE, readPendingNames, false},
-        {"the other process sets other names", UNCHECKED_NON_VOLATILE, setOtherNames, true},
-        {"the other process sets volatile names", UNCHECKED_NON_VOLATILE, setVolatileNames, true},
-        {"the other process undoes the change", UNCHECKED_NON_VOLATILE, restoreOldNames, true},
-        {"the other process undoes the volatile change", UNCHECKED_VOLATILE, restoreOldNames, true},
+        {"the other process does nothing", NON_VOLATILE_EVEN_IF_DUPLICATE, doNothing, false},
+        {"the other process reads the names", VOLATILE_EVEN_IF_DUPLICATE, readPendingNames, false},
+        {"the other process sets other names", NON_VOLATILE_EVEN_IF_DUPLICATE, setOtherNames, true},
+        {"the other process sets volatile names", NON_VOLATILE_EVEN_IF_DUPLICATE, setVolatileNames, true},
+        {"the other process undoes the change", NON_VOLATILE_EVEN_IF_DUPLICATE, restoreOldNames, true},
+        {"the other process undoes the volatile change", VOLATILE_EVEN_IF_DUPLICATE, restoreOldNames, true},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -551,7 +555,7 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
             // If the other process has replaced the names, the library makes the change again before it returns the
             // result.
             EXPECT_EQ(waitForResult(firstPort, NEW_NAMES, row.kindOfChange),
-                      row.kindOfChange == UNCHECKED_VOLATILE ? VOLATILE_CHANGED : NON_VOLATILE_CHANGED);
+                      row.kindOfChange == VOLATILE_EVEN_IF_DUPLICATE ? VOLATILE_CHANGED : NON_VOLATILE_CHANGED);
         });
         callerHasChangedNames.wait();
         runInNewProcessWithoutInit(row.otherProcess);
@@ -566,8 +570,8 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
     }
 }
 
-// The library repeats a change if another process has replaced the names, but only once. So two processes that set
-// different names must both receive a result in the end.
+// The library repeats a change if another process has replaced the names, but only once. After that, it reports success
+// even if the names were replaced again. So two processes that set different names must both finish.
 TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
 {
     constexpr int MAX_CALLS = 20;
@@ -583,7 +587,7 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
         bool hasOtherFinished = false;
         for (int calls = 0; isInProgress() && !hasOtherFinished && calls < MAX_CALLS; ++calls) {
             hasOtherFinished = inbox.wait() == I_HAVE_FINISHED;
-            result.first = requestChange(firstPort, names, UNCHECKED_NON_VOLATILE, &result.second);
+            result.first = requestChange(firstPort, names, NON_VOLATILE_EVEN_IF_DUPLICATE, &result.second);
             // Let the change reach the adapter before the other process makes its own change.
             if (isInProgress())
                 waitForNextNames(firstPort, names);
@@ -592,7 +596,7 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
         // When the other process has finished, it no longer replaces the names. So this process can wait for its
         // result.
         if (isInProgress() && hasOtherFinished)
-            result = waitForResult(firstPort, names, UNCHECKED_NON_VOLATILE);
+            result = waitForResult(firstPort, names, NON_VOLATILE_EVEN_IF_DUPLICATE);
         outbox.send(I_HAVE_FINISHED);  // the other process may still be waiting for its turn
         return result;
     };
@@ -613,10 +617,10 @@ TEST_F(PortNames, ReportsSuccessIfDataFileCannotBeWritten)
     // The disk is full during the second change. So the data file keeps its content, but the adapter gets the new
     // names.
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
         const std::string before = readFile(dataFile());
         const FullDisk disk;
-        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(readFile(dataFile()), before);
     });
     EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
@@ -626,14 +630,14 @@ TEST_F(PortNames, ChangeIsPendingEvenIfDataFileDoesNotContainIt)
 {
     runInNewProcess([&] {
         // After a change that was undone, the data file contains no pending change.
-        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_CHANGED);
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
 
         // The next change cannot be written to the file, because the disk is full.
         {
             const FullDisk disk;
-            EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_CHANGED);
+            EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
         }
 
         // The process still reports the change, even if it cannot read the names from the adapter.
@@ -673,7 +677,7 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
         sim::injectFault(
             {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .delayMs = 200, .callTakesEffect = true});
         sim::resetCallCounts();
-        requestChange(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE);
+        requestChange(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE);
         while (countCommands(firstPort, WRITE_NON_VOLATILE) == 0)
             usleep(1000);
         exit(0);
@@ -689,13 +693,16 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
 // users can write.
 TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
 {
-    // If the file belongs to root, the library uses its names. Until the reboot, OTHER_NAMES from this file are
-    // reported as the non-volatile names.
+    // After a change, the library reports the old names as the non-volatile names until the reboot. It reads them from
+    // the data file, which belongs to root.
+    const auto replaceOldNamesInDataFile = [&](const WwnPair& names) {
+        std::string file = readFile(dataFile());
+        memcpy(&file[RECORD_SIZE * firstPort->board + OLD_NAMES_OFFSET], &names, sizeof names);
+        std::ofstream(dataFile()) << file;
+    };
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
-    std::string file = readFile(dataFile());
-    memcpy(&file[RECORD_SIZE * firstPort->board + OLD_NAMES_OFFSET], &OTHER_NAMES, sizeof OTHER_NAMES);
-    std::ofstream(dataFile()) << file;
+    replaceOldNamesInDataFile(OTHER_NAMES);
     runInNewProcess([&] {
         const auto [names, status] = readNames(firstPort, WWN_READ_NON_VOLATILE);
         EXPECT_EQ(names, OTHER_NAMES);
@@ -728,8 +735,8 @@ TEST_F(PortNames, LogsThatDataFileIsLinkOfOtherUser)
     std::filesystem::create_symlink("/tmp/victim", dataFile());
     ASSERT_EQ(lchown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
 
-    // Enable the log of the port names by the option LOG_MODE. The library searches for this option anywhere in a line.
-    // So the option also works at the end of a long comment.
+    // Enable the log of the port names by the option LOG_MODE. The library must find this option anywhere in a line, so
+    // this line is a long comment.
     const std::string optionsFile = SETTINGS_DIR "rm.conf", formerOptions = readFile(optionsFile);
     std::ofstream(optionsFile, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
 

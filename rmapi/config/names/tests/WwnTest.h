@@ -44,9 +44,9 @@ protected:
     static constexpr WwnPair NEW_NAMES = {{{0x10, 0, 1, 2, 3, 4, 5, 6}}, {{0x20, 0, 1, 2, 3, 4, 5, 6}}};
     static constexpr WwnPair OTHER_NAMES = {{{0x50, 9, 8, 7, 6, 5, 4, 3}}, {{0x51, 9, 8, 7, 6, 5, 4, 3}}};
 
-    // Kinds of changes that are made without looking for duplicates
-    static constexpr uint32_t UNCHECKED_NON_VOLATILE = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
-    static constexpr uint32_t UNCHECKED_VOLATILE = WWN_CHANGE_VOLATILE | WWN_UNCHECKED;
+    // Kinds of changes that are made without checking whether another port has the same WWPN
+    static constexpr uint32_t NON_VOLATILE_EVEN_IF_DUPLICATE = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    static constexpr uint32_t VOLATILE_EVEN_IF_DUPLICATE = WWN_CHANGE_VOLATILE | WWN_UNCHECKED;
 
     // Mailbox commands that write names
     static constexpr int WRITE_NON_VOLATILE = 0x03, WRITE_VOLATILE = 0x32;

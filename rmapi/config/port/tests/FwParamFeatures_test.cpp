@@ -27,7 +27,7 @@ enum : size_t {
     ACR_SCALAR = 12,
     ACR_BURST_SIZE = 13,
     ACR_BANDWIDTH = 14,
-    BYTE_15 = 15,
+    BYTE_15 = 15,  // its meaning is unknown
 };
 
 using Bytes = std::vector<uint8_t>;
@@ -78,8 +78,8 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
     Bytes expectedObject(44, 0xEE);
     writeConfigAndResetCallCounts(expectedObject);
 
-    // Each row describes one request, and the bytes that this request changes. RM_SetFwParam() explains the values of
-    // CGN-MODE.
+    // Each row describes one request, and the bytes that this request changes. The names of the parameters can be
+    // written in capital or small letters.
     struct ByteChange {
         size_t offset;
         uint8_t newValue;
@@ -89,8 +89,9 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
         int value;
         std::vector<ByteChange> changes;
     } cases[] = {
-        // Each change writes the same values to DETECTION_METHOD, ACR_BURST_SIZE, ACR_BANDWIDTH and BYTE_15. So these
-        // bytes change only in the first row.
+        // With the modes 2, 3 and 4, the driver reacts to congestion: least with 2, and most with 4. Each change writes
+        // the same values to DETECTION_METHOD, ACR_BURST_SIZE, ACR_BANDWIDTH and BYTE_15. So these bytes change only in
+        // the first row.
         {"CGN-MODE",
          3,
          {{MODE, 1},
@@ -104,9 +105,9 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
           {BYTE_15, 1}}},
         {"CGN-MODE", 2, {{ACR, 0}, {BANDWIDTH_MIN, 16}, {ACR_SCALAR, 10}}},
         {"cgn-mode", 4, {{ACR, 2}, {BANDWIDTH_MIN, 13}, {ACR_SCALAR, 30}}},
-        {"cgn-mode", 1, {{DRIVER_RESPONSE, 0}}},
-        {"cgn-mode", 5, {{MODE, 2}}},
-        {"cgn-mode", 0, {{MODE, 0}}},
+        {"cgn-mode", 1, {{DRIVER_RESPONSE, 0}}},  // only the adapter reacts
+        {"cgn-mode", 5, {{MODE, 2}}},             // congestion is only monitored
+        {"cgn-mode", 0, {{MODE, 0}}},             // off
         {"CGN-BS", 7, {{BURST_SIZE, 7}}},
         {"CGN-BW", 19, {{BANDWIDTH_MAX, 19}}},
     };

@@ -179,7 +179,7 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
 
 TEST_F(FwParams, RefusesValuesOutsideLimits)
 {
-    // These parameters accept values above their maximum. The first three are enabled by any value except 0. CGN-MODE
+    // These parameters accept values above their maximum. The first three are enabled by any value above 0. CGN-MODE
     // accepts more modes than the adapter reports.
     const std::set<std::string> ACCEPT_LARGER_VALUES = {"FA-PWWN", "16G-FEC", "DYNAMIC-DPORT", "CGN-MODE"};
     for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6}) {
@@ -194,7 +194,7 @@ TEST_F(FwParams, RefusesValuesOutsideLimits)
                 EXPECT_NE(setParam(adapter, param.name, param.maximum + 1), RM_STATUS_OK) << param.name;
             }
         }
-        // Values outside the limits are also refused if the name of the parameter is written in small letters.
+        // Two of these parameters again, to check the status, and a name in small letters.
         EXPECT_EQ(setParam(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG) << "the maximum is 32";
         EXPECT_EQ(setParam(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG) << "the minimum is 1";
         EXPECT_EQ(countCommands(adapter, SET_FEATURE), 0u);

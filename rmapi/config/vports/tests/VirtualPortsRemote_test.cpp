@@ -101,8 +101,7 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
               "00000000"            // reserved
               "8877665544332211");  // driverValue2, little-endian, because agents do not convert it
 
-    // The simulated driver fills the fields with the bytes 0x11, 0x12, 0x13 and so on. So the test fails if two fields
-    // are confused. driverBytes contains the first three bytes.
+    // The simulated driver fills the fields with ascending bytes. So the test fails if two fields are confused.
     RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), RM_STATUS_OK);
     EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
@@ -180,7 +179,7 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
     }
 
     // Null pointers are refused without a request.
-    agent.replyNormally();
+    agent.replyNormally();  // also forgets the received requests
     EXPECT_EQ(RM_VPCreate(host, FC_PORT, &record, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPAutoGenCreate(host, FC_PORT, nullptr, ""), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(7), nullptr), RM_STATUS_ERROR_NULL_BUFFER);
@@ -228,10 +227,6 @@ TEST_F(VirtualMachines, AreListedInPages)
 
 TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
 {
-    // In a reply that contains only a part of the list (a page), the count is increased by the constant PAGED.
-    //
-    // The library requests pages only if the capacity is larger than one page. If the first page is then invalid, the
-    // caller receives the count 0.
     const struct {
         const char* title;  // what the reply of the agent contains
         std::string order;  // makes the agent send this reply
@@ -239,6 +234,7 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
         RM_STATUS expectedStatus;
         uint32_t expectedCount;
     } rows[] = {
+        // Replies with a whole list
         {.title = "one entry, for an empty list",
          .order = createReplyOrder({.count = 1, .entries = 1}),
          .capacity = 0,
@@ -264,6 +260,8 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
          .capacity = 20,
          .expectedStatus = RM_STATUS_OK,
          .expectedCount = 2},
+        // Replies with a page, which is a part of the list with up to 17 entries (PAGE_SIZE). Their count is increased
+        // by the constant PAGED. If the first page is invalid, the caller receives the count 0.
         {.title = "a page that fits; the same page again exceeds the capacity",
          .order = createReplyOrder({.count = PAGE_SIZE + PAGED, .entries = PAGE_SIZE}),
          .capacity = 20,
@@ -289,8 +287,8 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
          .capacity = 20,
          .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
          .expectedCount = 0},
-        // Each reply contains the first entry again. The library stops when it has received as many entries as the
-        // capacity.
+        // Each reply contains the first entry again, so the list never has a second entry. The library stops when it
+        // has received as many entries as the capacity.
         {.title = "always the first entry",
          .order = createReplyOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 0}),
          .capacity = 20,

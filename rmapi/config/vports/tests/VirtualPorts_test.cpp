@@ -130,20 +130,20 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
 
 TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
 {
-    // The port finds two targets with two LUNs each, and two addresses of the fabric. The driver does not report the
-    // flag "not a target" for these addresses.
+    // The port finds two targets with two LUNs each, and two services of the fabric.
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     const sim::Target secondTarget = sim::targets(adapter)[1];
+    // Without the flag "not a target", the library must recognise these services by their fixed addresses.
     adapter.changeSetting("fabric-address-flags", "0");
 
-    // A list for three entries is too small. The necessary capacity is 6: four LUNs and two addresses of the fabric.
+    // A list for three entries is too small. The necessary capacity is 6: four LUNs and two services of the fabric.
     // The third entry is the first LUN of the second target.
     ListBuffer<RM_VPORT_TARGET_LIST> tooSmall(3);
     EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), tooSmall.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(tooSmall->count, 6u);
     EXPECT_EQ(tooSmall->entries[2].FcId, secondTarget.fcId);
 
-    // A list that is large enough contains the four LUNs, and no address of the fabric.
+    // A list that is large enough contains the four LUNs, and no service of the fabric.
     ListBuffer<RM_VPORT_TARGET_LIST> all(6);
     ASSERT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), all.get()), RM_STATUS_OK);
     ASSERT_EQ(all->count, 4u);
@@ -266,6 +266,7 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
         uint8_t expectedState;
         uint32_t expectedReads;
     } rows[] = {
+        // The driver already returns the state when it creates the port.
         {.title = "the login has finished at once",  //
          .expectedState = ONLINE,
          .expectedReads = 0},
@@ -291,14 +292,14 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
          .expectedState = UNKNOWN,
          .expectedReads = 4},
     };
-    uint8_t last = 0;  // the last byte of the names; each virtual port needs its own names
+    uint8_t lastByteOfNames = 0;  // each virtual port needs its own names
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         adapter.changeSetting("virtual-port-login-reads", std::to_string(row.readsUntilLogin));
         adapter.changeSetting("virtual-port-login-state", std::to_string(row.stateDuringLogin));
         adapter.changeSetting("virtual-port-state", std::to_string(row.stateAfterLogin));
         sim::resetCallCounts();
-        EXPECT_EQ(createPort(++last), row.expectedStatus);
+        EXPECT_EQ(createPort(++lastByteOfNames), row.expectedStatus);
         EXPECT_EQ(record.state, row.expectedState);
         EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_VPGetAttrib"), row.expectedReads);
     }
@@ -309,7 +310,7 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
 {
     // The login of a new virtual port finishes after the library has read its state twice. This is well within the time
-    // limit.
+    // limit, which is the driver parameter "nodev-tmo" (in seconds).
     constexpr uint32_t TEMPORARILY = 0;
     constexpr char INITIALIZING[] = "7";
     constexpr uint8_t ONLINE = 1;
@@ -318,7 +319,7 @@ TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
     adapter.changeSetting("virtual-port-login-state", INITIALIZING);
 
     // The library reads the time limit with GetCfgParam, and the state with KDL_VPGetAttrib.
-    uint8_t last = 0;  // the last byte of the names; each virtual port needs its own names
+    uint8_t lastByteOfNames = 0;  // each virtual port needs its own names
     for (const char* call : {"GetCfgParam", "KDL_VPGetAttrib"}) {
         SCOPED_TRACE(call);
         const auto letCallFail = [&](uint32_t times) {
@@ -327,22 +328,22 @@ TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
 
         // If the call fails once, the library repeats the call, and then finds that the login has finished.
         letCallFail(1);
-        EXPECT_EQ(createPort(++last), RM_STATUS_OK);
+        EXPECT_EQ(createPort(++lastByteOfNames), RM_STATUS_OK);
         EXPECT_EQ(record.state, ONLINE);
 
         // If the call always fails, the library gives up after a few calls.
         const int lastingFault = letCallFail(ALL_CALLS);
         sim::resetCallCounts();
-        EXPECT_EQ(createPort(++last), RM_STATUS_ERROR_VPORT_FAILED);
+        EXPECT_EQ(createPort(++lastByteOfNames), RM_STATUS_ERROR_VPORT_FAILED);
         EXPECT_LE(sim::callCount(ANY_BOARD, call), 4u);
         sim::removeFault(lastingFault);
     }
 
-    // With the value 1, the library reads the state only twice. It must not count a failed read as one of these two
-    // reads.
+    // With a time limit of one second, the library reads the state only twice. It must not count a failed read as one
+    // of these two reads.
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", TEMPORARILY), RM_STATUS_OK);
     sim::injectFault({.call = "KDL_VPGetAttrib", .result = KDL_FAILED});
-    EXPECT_EQ(createPort(++last), RM_STATUS_OK);
+    EXPECT_EQ(createPort(++lastByteOfNames), RM_STATUS_OK);
 }
 
 TEST_F(VirtualPorts, ExistOnlyAfterSuccess)

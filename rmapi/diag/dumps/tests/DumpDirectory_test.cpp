@@ -207,29 +207,29 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
     // cannot be read, files with this id may belong to other adapters.
     const HBA_NAME name = wwpnOf(port(NEWER_ADAPTER));
     const std::string serial = port(NEWER_ADAPTER)->serialNumber;
-    const std::string ownFile = "h_" + serial + "_1.txt", fileWithoutSerial = "h_NO_SERIAL_NUM_1.txt";
+    const std::string fileWithSerial = "h_" + serial + "_1.txt", fileWithoutSerial = "h_NO_SERIAL_NUM_1.txt";
     const struct {
         const char* description;
         std::string serial;
         bool isReadable;
         RM_STATUS expectedDeleteStatus;
-        Names expectedFiles;  // remain when a new dump replaces the old one, and when a user deletes all dumps
+        Names remainingFiles;  // after a new dump has replaced the old one, and after a user has deleted all dumps
     } rows[] = {
         {.description = "adapter with a serial number",
          .serial = serial,
          .isReadable = true,
          .expectedDeleteStatus = RM_STATUS_OK,
-         .expectedFiles = {fileWithoutSerial}},
+         .remainingFiles = {fileWithoutSerial}},
         {.description = "adapter without a serial number",
          .serial = "",
          .isReadable = true,
          .expectedDeleteStatus = RM_STATUS_OK,
-         .expectedFiles = {ownFile}},
+         .remainingFiles = {fileWithSerial}},
         {.description = "the serial number cannot be read",
          .serial = serial,
          .isReadable = false,
          .expectedDeleteStatus = RM_STATUS_ERROR_MAILBOX_FAILED,
-         .expectedFiles = {fileWithoutSerial, ownFile}},
+         .remainingFiles = {fileWithoutSerial, fileWithSerial}},
     };
     std::ofstream(PREF_SETTINGS_FILE) << RETENTION_KEY << ":1\n";  // so that a new dump replaces the old dump
     for (const auto& row : rows) {
@@ -245,15 +245,15 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
 
         // A new dump replaces the old dump of this adapter. The names of the old files end with "_1.txt".
         clearDumps();
-        createFiles({ownFile, fileWithoutSerial});
+        createFiles({fileWithSerial, fileWithoutSerial});
         EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, name), RM_STATUS_OK);
-        EXPECT_THAT(listDumpFiles("_1.txt"), testing::UnorderedElementsAreArray(row.expectedFiles));
+        EXPECT_THAT(listDumpFiles("_1.txt"), testing::UnorderedElementsAreArray(row.remainingFiles));
 
         // A user deletes all dumps of this adapter.
         clearDumps();
-        createFiles({ownFile, fileWithoutSerial});
+        createFiles({fileWithSerial, fileWithoutSerial});
         EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, name), row.expectedDeleteStatus);
-        EXPECT_THAT(listDumpFiles("_1.txt"), testing::UnorderedElementsAreArray(row.expectedFiles));
+        EXPECT_THAT(listDumpFiles("_1.txt"), testing::UnorderedElementsAreArray(row.remainingFiles));
 
         sim::removeAllFaults();
     }
@@ -264,7 +264,6 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     // Another user tries to make the library overwrite the file "victim", by links with the names that dumps of the
     // next minute would have.
     constexpr int SECONDS = 60;
-    constexpr bool IS_TEXT_ONLY = false;
     std::ofstream("/tmp/victim") << "precious";
     Names links;
     // The names contain the time in seconds. Each link uses the first free name, so the next link gets the name of the
@@ -279,7 +278,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     // Two dumps are created, each with a text and an image. Their files must get names that no link has.
     for (int i = 0; i < 2; ++i) {
         DumpFileSet files(OTHER_NEWER_ADAPTER);
-        ASSERT_EQ(files.create("S1", IS_TEXT_ONLY), RM_STATUS_OK);
+        ASSERT_EQ(files.create("S1"), RM_STATUS_OK);
         fputs("image", files.image);
         EXPECT_EQ(files.flushImageToDisk(), RM_STATUS_OK);
     }
@@ -293,8 +292,9 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     EXPECT_EQ(Dump_CreateDumpFile(links[0].c_str(), &text), RM_STATUS_ERROR_CREATE_DUMP);
 
     // A dump of an older adapter also needs a file for records. Without a pointer for this file, no file is created.
+    constexpr bool NOT_TEXT_ONLY = false;
     FILE** const noRecords = nullptr;
-    EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, noRecords, nullptr, nullptr, OLDER_ADAPTER, IS_TEXT_ONLY),
+    EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, noRecords, nullptr, nullptr, OLDER_ADAPTER, NOT_TEXT_ONLY),
               RM_STATUS_ERROR_CREATE_DUMP);
     constexpr size_t FILES_OF_TWO_DUMPS = 4;
     EXPECT_EQ(listDumpFiles().size(), SECONDS + FILES_OF_TWO_DUMPS) << "the links, and the files of the two dumps";

@@ -50,23 +50,22 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
                                                     "H", "L", NO_SWAP)),
               "\x83\x09H: L\0\x09\4\2\0\1\0\0\0\2\0\0\0"s);
 
-    // A record with memory of the port begins with the values of a table entry: the type (byte 4), the size (bytes 1 to
-    // 3), and the address (bytes 5 to 8).
+    // A record with memory of the port begins with an entry of the adapter's dump table: the type, the size and the
+    // address of the memory.
     constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
-    const std::string DATA = "\1\0\0\0"s;  // the first of the words
-    // In the entry of a block, the bytes 1 to 3 are the size.
+    const std::string type = "\4", address = "\5\6\7\x08", data = "\1\0\0\0"s;
+    const std::string blockSize = "\1\2\3";
     EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
-              "\4\1\2\3\5\6\7\x08" + DATA);
-    // In the entry of an array, byte 3 is the size of an element, and the bytes 1 and 2 are the number of elements.
+              type + blockSize + address + data);
+    const std::string elementSize = "\3", elementCount = "\1\2";
     EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
-              "\4\3\1\2\5\6\7\x08" + DATA);
+              type + elementSize + elementCount + address + data);
 
-    // ---- DumpObject.h describes the image file of a newer adapter. The size is a multiple of four bytes, so zeros
-    // follow the five bytes of this image.
+    // ---- The image file of a newer adapter consists of 32-bit words. So zeros follow the text and the image.
+    const std::string initiator = "\xF0" + "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0"s;
+    const std::string imageMark = "\x8A\0\0\0"s, imageSize = "\x08\0\0\0"s, endMark = "\x82\0\0\0"s;
     EXPECT_EQ(WRITTEN(Dump_BuildFFSBinFile("12345", 5, file, INITIATED_BY_USER)),
-              "\xF0"
-              "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0\x8A\0\0\0\x08\0\0\0"
-              "12345\0\0\0\x82\0\0\0"s);
+              initiator + imageMark + imageSize + "12345\0\0\0"s + endMark);
 
     // ---- Writing fails if the disk is full, or if there is no text file. If there is no binary file, the function
     // does nothing and succeeds.
@@ -78,10 +77,21 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 
 TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
 {
-    // Region 14 contains the product data (VPD) as a list of items. The tag 82 stands for the name, the tags 90 and 91
-    // for keywords, and the tag 78 for the end of the list. The text does not contain the keyword RV, which is only a
-    // checksum.
-    const std::string completeData = "\x82\4\0Card\x90\x0F\0PN\2abSN\1cRV\3xyz\x91\5\0V1\2\x01\xFE\x78\0\0"s;
+    // Region 14 contains the product data (VPD) as a list of items. An item consists of its tag, the size of its
+    // content (two bytes), and the content.
+    constexpr char NAME = '\x82', KEYWORDS = '\x90', MORE_KEYWORDS = '\x91', END = '\x78';
+    const auto createItem = [](char tag, const std::string& content) {
+        return std::string{tag, char(content.size()), '\0'} + content;
+    };
+    // A keyword consists of two letters, the size of its value (one byte), and the value.
+    const auto createKeyword = [](const std::string& letters, const std::string& value) {
+        return letters + char(value.size()) + value;
+    };
+    // The text does not contain the keyword RV, which is only a checksum.
+    const std::string completeData =
+        createItem(NAME, "Card") +
+        createItem(KEYWORDS, createKeyword("PN", "ab") + createKeyword("SN", "c") + createKeyword("RV", "xyz")) +
+        createItem(MORE_KEYWORDS, createKeyword("V1", "\x01\xFE")) + createItem(END, "");
     const struct {
         const char* description;
         std::string region;
@@ -90,16 +100,16 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
         {.description = "complete data",
          .region = completeData,
          .expectedText = "Name: Card\n PN: ab\n SN: c\n V1: 01 fe "},
-        {.description = "only the keyword RV", .region = "\x82\4\0Card\x90\4\0RV\1x"s, .expectedText = "Name: Card"},
-        {.description = "a name whose length is too large",
-         .region = "\x82\xFF\xFF"
-                   "Card",
+        {.description = "only the keyword RV",
+         .region = createItem(NAME, "Card") + createItem(KEYWORDS, createKeyword("RV", "x")),
          .expectedText = "Name: Card"},
-        {.description = "keywords whose lengths are too large",
-         .region = "\x82\0\0\x90\xFF\xFFPN\xFF"
-                   "ab"s,
+        {.description = "a name whose size is too large",
+         .region = NAME + "\xFF\xFF"s + "Card",
+         .expectedText = "Name: Card"},
+        {.description = "keywords whose sizes are too large",
+         .region = createItem(NAME, "") + KEYWORDS + "\xFF\xFF" + "PN" + "\xFF" + "ab",
          .expectedText = "Name: \n PN: ab"},
-        {.description = "no name at the start", .region = "\x90\4\0"s, .expectedText = "Bad VPD Data"},
+        {.description = "no name at the start", .region = KEYWORDS + "\4\0"s, .expectedText = "Bad VPD Data"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.description);

@@ -139,8 +139,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
 
 TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 {
-    // After a dump for the driver, the adapter must be in the state WarmStart, from which the driver restarts it. After
-    // a failed driver call, it may be online instead.
+    // Repeats a dump for the driver once for each of its driver calls, and lets this call fail. Afterwards, the adapter
+    // must either be online, or ready for its driver: in the state WarmStart, from which the driver restarts it.
     for (const uint16_t deviceId : {OLDER_ADAPTER, PELLIX_ADAPTER}) {
         sim::Port& adapter = port(deviceId);
         const bool isPellix = deviceId == PELLIX_ADAPTER;
@@ -152,10 +152,10 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
                 sim::setAdapterState(adapter, sim::AdapterState::Offline);
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
-            // Normally, the adapter is ready for its driver only after a successful dump. But a Pellix adapter reaches
-            // this state before the last steps of the dump, which can still fail.
-            const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
             const bool isReadyForDriver = sim::getAdapterStateAfterRestart(adapter) == sim::AdapterState::WarmStart;
+            // After a failed dump, only a Pellix adapter may be ready for its driver: it reaches this state before the
+            // last steps of the dump.
+            const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
                 << "the adapter is neither online nor left to its driver";
             expectSemaphoreIsFree(adapter);
@@ -170,7 +170,11 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             // the last of these calls fail.
             .maxSimilarCalls = 8,
             // Mailbox commands do not fail here. LeaveOlderAdapterInService tests such failures.
-            .filter = [](const sim::Call& call) { return call.command < 0; },
+            .filter =
+                [](const sim::Call& call) {
+                    const bool isMailboxCommand = call.command >= 0;
+                    return !isMailboxCommand;
+                },
         });
     }
 }
@@ -252,8 +256,8 @@ TEST_F(DumpFailures, SaveDumpOnlyOnceIfItCannotBeDeleted)
 TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 {
     // A new dump replaces the oldest dump. But if the new dump cannot be written, the next attempts must not remove
-    // further dumps.
-    constexpr int ATTEMPTS = 4;  // for each way to request a dump
+    // further dumps. Each attempt requests three dumps: as a user, as the driver, and by an event of the driver.
+    constexpr int ATTEMPTS = 4;
     constexpr size_t DUMP_SIZE = 100'000;
     for (const uint16_t deviceId : {NEWER_ADAPTER, PELLIX_ADAPTER}) {
         const bool isNewer = deviceId == NEWER_ADAPTER;
@@ -266,8 +270,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         Names filesWithoutOldest = fillWithOlderDumps(id, isNewer ? ".bin" : ".dmp");
         std::erase_if(filesWithoutOldest,
                       [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
-        // If the driver requests the dump of a newer adapter, the library only saves a dump that the firmware has
-        // already stored.
+        // The firmware of a newer adapter only creates dumps for users. So it must have stored a dump before the driver
+        // requests one.
         if (isNewer)
             crashFirmware(adapter, DUMP_SIZE);
 
@@ -286,11 +290,9 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
             EXPECT_TRUE(hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
         }
 
-        // Another file fills the space that the removed dump has left. So the file system is full again.
-        writeDumpFile("more", LARGE_CONTENT);
-
-        // The adapter gets too hot. The library must report this event, although it cannot save a text about it. No
-        // further dump must be removed.
+        // The adapter gets too hot while the file system is full again. The library must report this event, although it
+        // cannot save a text about it. No further dump must be removed.
+        writeDumpFile("more", LARGE_CONTENT);  // fills the space that the removed dump has left
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");
         const size_t dumps = listDumpFiles(".txt").size();  // each dump has one text
@@ -372,9 +374,8 @@ TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
 
 TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
 {
-    constexpr bool NOT_TEXT_ONLY = false;
     DumpFileSet files(NEWER_ADAPTER);
-    ASSERT_EQ(files.create("S1", NOT_TEXT_ONLY), RM_STATUS_OK);
+    ASSERT_EQ(files.create("S1"), RM_STATUS_OK);
 
     // From now on, each write to the text file fails, as on a full disk. The image can be written, but
     // flushImageToDisk() also reports a failure of the text.

@@ -163,9 +163,9 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     Records records(readSingleDumpFile(".dmp"));
 
-    // The file must have a record for each of the four areas in the adapter's dump table. The last entry only says that
-    // the adapter stores the address of the area (0x830000) at 0x3800. The record begins with a copy of the entry, so
-    // it contains INDIRECT_ADDRESS.
+    // The file must have a record for each of the four areas in the adapter's dump table. The last entry contains an
+    // indirect address: its highest bit says that the adapter stores the address of the area, 0x830000, at 0x3800. The
+    // record also begins with the indirect address, but contains the memory from 0x830000 on.
     constexpr uint32_t INDIRECT_ADDRESS = 0xC0003800;
     const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
                                                             {0x810000, getMemory(adapter, 0x810000, 256)},
@@ -191,8 +191,8 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
         expectedEventLog += char(sim::loggedByte(expectedEventLog.size()));
     EXPECT_EQ(records.ofHost["Non-Volatile Log Data: "], expectedEventLog);
 
-    // The text has these sections, in this order. The section about the configuration file only lists the options of
-    // our driver.
+    // The second file of the dump is a text. It has these sections, in this order. The section about the configuration
+    // file only lists the options of our driver.
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".txt"),
                            {"Revision Information: OS Version\n ",
                             "Driver Version\n Driver Type: Linux frfc\n Driver Name: frfc\n",

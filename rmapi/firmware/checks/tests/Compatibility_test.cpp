@@ -41,7 +41,8 @@ std::string replaceWord(std::string file, size_t offset, uint32_t word)
     return file;
 }
 
-// Returns a signed program. Its header says that the signed data end at this offset, and has a correct checksum.
+// Returns a signed program whose header says that the signed data end at this offset. The library uses this offset to
+// find the key block, which is near the end of the signed data.
 std::string createProgramWithEndOfSignedData(uint32_t end)
 {
     constexpr uint8_t ID = 0x72;                       // the id of firmware for PELLIX_S
@@ -152,8 +153,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x55, VERSION)), OK);
     EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(PELLIX_FIRMWARE, VERSION)), OK);
 
-    // ---- Images for adapters without a list. The first argument is the id of the image. This id, and those of its
-    // programs, must be ids of the family.
+    // ---- Images for adapters without a list. The id of the image, which is the first argument of createDwcFile(), and
+    // the ids of its programs must be ids of the family.
     EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x6B, {{Sli2, 0x6B, VERSION}})), OK);
     EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x61, {{Sli2, 0x6B, VERSION}})), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x6B, {{Sli2, 0x6B, VERSION}, {BootBios, 0x79, VERSION}})),
@@ -223,18 +224,20 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
 
-    // A signed program contains a key block. Here, the block has no signature, the name of the key is unknown, or the
-    // block is not inside the program.
+    // A signed program contains a key block. Here, the block has no signature, or the name of the key is unknown.
     constexpr size_t KEY_BLOCK = 756, KEY_NAME = KEY_BLOCK + 112;  // offsets in the file
-    constexpr uint32_t PROGRAM_SIZE = 1024, SIGNED_END_IN_BLOCK = 220;
-    constexpr uint32_t END_IN_NEXT_PROGRAM = PROGRAM_SIZE + KEY_BLOCK + SIGNED_END_IN_BLOCK;
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(createPrgFile(Firmware, 0x72, 1), KEY_BLOCK, 0)), NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(createPrgFile(Firmware, 0x72, 1), KEY_NAME, 0x41424344)),
               NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg",
-                        createProgramWithEndOfSignedData(END_IN_NEXT_PROGRAM) + createPrgFile(Firmware, 0x72, 1)),
-              NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithEndOfSignedData(0)), NOT_SIGNED);
+
+    // The header of the program leads to the key block of the next program, or to no key block.
+    constexpr uint32_t PROGRAM_SIZE = 1024, KEY_BLOCK_TO_SIGNED_END = 220;
+    constexpr uint32_t SIGNED_END_IN_NEXT_PROGRAM = PROGRAM_SIZE + KEY_BLOCK + KEY_BLOCK_TO_SIGNED_END, NO_DATA = 0;
+    EXPECT_EQ(
+        checkFile({PELLIX_S}, "a.prg",
+                  createProgramWithEndOfSignedData(SIGNED_END_IN_NEXT_PROGRAM) + createPrgFile(Firmware, 0x72, 1)),
+        NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithEndOfSignedData(NO_DATA)), NOT_SIGNED);
 
     // Kernels and loaders must be signed, too.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.awc", createAwcImage(0x72, VERSION)), NOT_SIGNED);
@@ -357,14 +360,15 @@ Examination examineFile(const char* name, const std::string& file)
 
 TEST(Compatibility, FindsBootCodeInAFile)
 {
-    // LegacyDownloadLog() returns RM_STATUS_ERROR for files that it refuses, but also for a single program without boot
-    // code.
+    // examineFile() returns the result of LegacyDownloadLog(). This is RM_STATUS_ERROR for refused files, but also for
+    // a single program without boot code.
     constexpr Examination WITH_BOOT_CODE = {.result = RM_STATUS_OK, .isImage = 1, .hasBootCode = 1};
     constexpr Examination REFUSED_IMAGE = {.result = RM_STATUS_ERROR, .isImage = 1, .hasBootCode = 0};
     constexpr Examination NO_IMAGE_OR_BOOT_CODE = {.result = RM_STATUS_ERROR, .isImage = 0, .hasBootCode = 0};
     constexpr uint8_t BOOT_ID = 0x79, FIRMWARE_ID = 0x78;  // ids of programs for the family PELLIX
 
-    // A chain of images is only examined if its name contains ".all".
+    // A chain of images is only accepted if its name contains ".all". The content of "a.All" is not even read, because
+    // this extension is unknown.
     const std::string chain = createCompleteFirmwareFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(examineFile("a.all", chain), WITH_BOOT_CODE);
     EXPECT_EQ(examineFile("a.all.bak", chain), WITH_BOOT_CODE);
@@ -376,10 +380,11 @@ TEST(Compatibility, FindsBootCodeInAFile)
     EXPECT_EQ(examineFile("a.all", chain + std::string(HEADER_SIZE, 'x')), REFUSED_IMAGE);
     EXPECT_EQ(examineFile("a.all", chain.substr(0, PART_OF_CHAIN)), REFUSED_IMAGE);
 
-    // Only a boot BIOS program counts as boot code, and not a boot image.
-    const std::string withBootImage =
-        joinImages({sim::image::createDwcImage(PELLIX, {VERSION}), createBootCodeImage(BOOT_ID, VERSION, PELLIX)});
-    EXPECT_EQ(examineFile("a.all", withBootImage),
+    // The first image contains programs, but no boot BIOS program. The second image is for the boot area of the flash,
+    // and does not count as boot code.
+    const std::string programs = sim::image::createDwcImage(PELLIX, {VERSION}),
+                      bootArea = createBootCodeImage(BOOT_ID, VERSION, PELLIX);
+    EXPECT_EQ(examineFile("a.all", joinImages({programs, bootArea})),
               (Examination{.result = RM_STATUS_OK, .isImage = 1, .hasBootCode = 0}));
 
     // Single programs. If the program is too short to contain its type, it is taken for boot code.

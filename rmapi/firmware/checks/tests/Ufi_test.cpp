@@ -31,10 +31,13 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
 
     // ---- Generation 2: the vendor and the device must fit. A build text that begins with 1 also counts as
     // generation 2.
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR, SECOND})), OK);
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"1.7", VENDOR, SECOND})), OK);
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR + 1, SECOND})), WRONG_ADAPTER);
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"3 2.7", VENDOR, SECOND})), WRONG_ADAPTER);
+    const auto createSecond = [](const char* build, uint32_t vendor) {
+        return createUfiImage({.build = build, .vendor = vendor, .device = SECOND});
+    };
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createSecond("2 2.7", VENDOR)), OK);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createSecond("1.7", VENDOR)), OK);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createSecond("2 2.7", VENDOR + 1)), WRONG_ADAPTER);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createSecond("3 2.7", VENDOR)), WRONG_ADAPTER);
 
     // If the device does not fit, the flash directory of the file must contain a device of this generation.
     const auto createFileWithDirectory = [](const std::vector<uint32_t>& devices) {
@@ -45,20 +48,27 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(UNKNOWN_DEVICE, ANY_REVISION, withDirectory), OK);
     EXPECT_EQ(verify(SECOND, ANY_REVISION, createFileWithDirectory({THIRD})), WRONG_ADAPTER);
 
-    // A flash directory must begin at a multiple of 32 bytes. In this file, four additional bytes precede the
-    // directory, so the library does not find it.
-    constexpr size_t BEFORE_THE_DIRECTORY = 200;  // any offset between the header and the directory
-    std::string fileWithMisplacedDirectory = withDirectory;
-    fileWithMisplacedDirectory.insert(BEFORE_THE_DIRECTORY, 4, '\0').resize(withDirectory.size());
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, fileWithMisplacedDirectory), RM_STATUS_ERROR_OPENING_RESOURCE);
+    // A flash directory must begin at a multiple of 32 bytes. Here, the directory is four bytes after such an offset,
+    // so the library does not find it.
+    const auto moveDirectoryByFourBytes = [](std::string file) {
+        constexpr size_t BEFORE_THE_DIRECTORY = 200;  // any offset between the header and the directory
+        const size_t size = file.size();
+        file.insert(BEFORE_THE_DIRECTORY, 4, '\0');
+        file.resize(size);
+        return file;
+    };
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, moveDirectoryByFourBytes(withDirectory)), RM_STATUS_ERROR_OPENING_RESOURCE);
 
-    // This file contains the first 32 bytes of a flash directory (the cookie) near its end. So the directory is found,
-    // but the file ends before the directory is complete.
-    constexpr size_t DIRECTORY_OFFSET = 512, COOKIE_SIZE = 32;
-    std::string fileWithIncompleteDirectory = createUfiImage({"2 2.7", VENDOR, OTHER_DEVICE});
-    fileWithIncompleteDirectory.replace(fileWithIncompleteDirectory.size() - 2 * COOKIE_SIZE, COOKIE_SIZE,
-                                        withDirectory, DIRECTORY_OFFSET, COOKIE_SIZE);
-    EXPECT_EQ(verify(SECOND, ANY_REVISION, fileWithIncompleteDirectory), RM_STATUS_ERROR);
+    // The library finds a directory by its first 32 bytes, the cookie. This file contains only a cookie near its end,
+    // so the file ends before the directory is complete.
+    const auto createFileWithCookieNearEnd = [&] {
+        constexpr size_t DIRECTORY_OFFSET = 512, COOKIE_SIZE = 32;
+        const std::string cookie = withDirectory.substr(DIRECTORY_OFFSET, COOKIE_SIZE);
+        std::string withCookie = createFileWithDirectory({});
+        withCookie.replace(withCookie.size() - 2 * COOKIE_SIZE, COOKIE_SIZE, cookie);
+        return withCookie;
+    };
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createFileWithCookieNearEnd()), RM_STATUS_ERROR);
 
     // ---- Generation 3: an adapter up to revision 15 accepts all files. A revision 16 adapter accepts files for the
     // revisions 16 and 17, and later adapters accept only files for revision 17.
@@ -73,8 +83,8 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(THIRD, 18, createThird(17)), OK);
 
     // A file is refused if it has no build text, or if it is for a generation that does not exist.
-    EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({""})), WRONG_ADAPTER);
-    EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({"5 4.0"})), WRONG_ADAPTER);
+    EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({.build = ""})), WRONG_ADAPTER);
+    EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({.build = "5 4.0"})), WRONG_ADAPTER);
 
     // ---- Generation 4: the revision in the file must not be lower than the revision of the adapter. The first build
     // text fills its whole field, and has no terminating zero.
@@ -82,10 +92,10 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(verify(FOURTH, 16, createUfiImage({.build = longText, .asicRevision = 16})), OK);
     EXPECT_EQ(verify(FOURTH, 17, createUfiImage({.build = "4 10.6", .asicRevision = 16})), WRONG_ADAPTER);
 
-    // ---- All generations: a file that is longer than its header says, a file that is shorter, and a file that ends in
-    // its header
+    // ---- Damaged files of all generations: a file that is longer than its header says, a file that is shorter, and a
+    // file that ends in its header
     constexpr size_t FILE_SIZE = 4096, HEADER_SIZE = 96;
-    const std::string file = createUfiImage({"4 10.6"});
+    const std::string file = createUfiImage({.build = "4 10.6"});
     EXPECT_EQ(verify(FOURTH, ANY_REVISION, file + "x"), RM_STATUS_ERROR_LONG_FWIMAGE);
     EXPECT_EQ(verify(FOURTH, ANY_REVISION, file.substr(0, FILE_SIZE - 1)), RM_STATUS_ERROR_SHORT_FWIMAGE);
     EXPECT_EQ(verify(FOURTH, ANY_REVISION, file.substr(0, HEADER_SIZE - 1)), RM_STATUS_ERROR_SHORT_FWIMAGE);

@@ -58,6 +58,12 @@ Block::Fill makePortBlockFiller(const CIM_PortAttributes& record)
     return [record](auto... out) { return FillPortAttributes(record, out...); };
 }
 
+// Returns a function that writes these statistics into a block.
+Block::Fill makeStatisticsBlockFiller(const PORTSTATISTICS& record)
+{
+    return [record](auto... out) { return FillPortStatistics(&record, out...); };
+}
+
 Tags operator+(Tags first, const Tags& second)
 {
     first.insert(first.end(), second.begin(), second.end());
@@ -202,10 +208,9 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
               (common + Tags{MaxBandwidthText, PortSpeedText, PfcThrottleState, CNAType}));
     EXPECT_EQ(Block(makePortBlockFiller(port)).values().number(PortState), FCOE_STATE);
 
-    // Statistics. The value of each counter is the number of its tag. The first counter is not written to the block.
-    // stat1049 and stat1056 have only 32 bits, and share an element.
+    // Statistics. The value of each counter is the number of its tag.
     constexpr uint64_t STAT_1049 = 1049, STAT_1056 = 1056;
-    const uint64_t tags[] = {0,
+    const uint64_t tags[] = {0,  // a counter that is not written to the block
                              TxFrames,
                              TxWords,
                              RxFrames,
@@ -229,14 +234,14 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
                              LinkTransitions,
                              ActiveRPIs,
                              ActiveXRIs,
-                             STAT_1056 << 32 | STAT_1049,
+                             STAT_1056 << 32 | STAT_1049,  // two counters of 32 bits
                              PrimitiveSeqTimeouts,
                              ElasticBufOverruns,
                              ArbitrationTimeouts,
                              LinkStatusCount84,
                              LinkStatusCount88};
     const auto statistics = std::bit_cast<PORTSTATISTICS>(tags);
-    const Block block([&](auto... out) { return FillPortStatistics(&statistics, out...); });
+    const Block block(makeStatisticsBlockFiller(statistics));
     constexpr size_t COUNTERS = 28 + 2;                // 28 counters of 64 bits, and two of 32 bits
     constexpr size_t COUNT_SIZE = 4, ENTRY_SIZE = 12;  // an entry contains a tag, a length and a value of 8 bytes
     EXPECT_EQ(block.used, COUNT_SIZE + COUNTERS * ENTRY_SIZE);
@@ -256,15 +261,15 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
     }
 
     // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters
-    constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + REQUIRED_FREE_BYTES;
+    constexpr uint32_t VPD_CAPACITY = 9 * (2 + 1 + 255) + REQUIRED_FREE_BYTES;
     const auto vpd = makeFilledRecord<VPDData>();
-    for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
+    for (uint32_t capacity = 0; capacity < VPD_CAPACITY; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << "capacity " << capacity;
 
     // Product data of a replaceable unit (FRU) always consist of 256 bytes. The same free bytes are required after
     // them.
-    constexpr uint32_t FRU_VPD_SIZE = 256 + REQUIRED_FREE_BYTES;
-    for (uint32_t capacity = 0; capacity < FRU_VPD_SIZE; ++capacity)
+    constexpr uint32_t FRU_VPD_CAPACITY = 256 + REQUIRED_FREE_BYTES;
+    for (uint32_t capacity = 0; capacity < FRU_VPD_CAPACITY; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertFRUVPD, makeFilledRecord<FRUVPDData>(), capacity), TOO_SMALL)
             << "capacity " << capacity;
 }
@@ -280,7 +285,7 @@ TEST(CimConverters, WriteProductData)
                 .keywords = {"YA", "BAD", "YB", "", "YC"},
                 .values = {"a", "x", "b", "y", "c"}};
     const std::string entries =
-        "\x82\x82\2FC"  // the identifier
+        "\x82\x82\2FC"  // the identifier, whose key is 0x8282
         "PN\1p"
         "V1\3one"
         "V3\5three"
@@ -296,9 +301,9 @@ TEST(CimConverters, WriteProductData)
 
     // Product data of a replaceable unit (FRU) have entries of fixed lengths, filled with zeros. The length of SN is
     // 12, which is \14 in octal digits.
-    constexpr uint32_t FRU_VPD_SIZE = 256 + REQUIRED_FREE_BYTES;
+    constexpr uint32_t FRU_VPD_SIZE = 256, CAPACITY = FRU_VPD_SIZE + REQUIRED_FREE_BYTES;
     const std::string unit =
-        convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "serial text", .RI = {'r'}, .FW = "w"}, FRU_VPD_SIZE);
+        convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "serial text", .RI = {'r'}, .FW = "w"}, CAPACITY);
     constexpr size_t SN = 131, RI = 198, FW = 217;  // positions of entries
     EXPECT_EQ(unit.substr(SN, 14), "SN\14serial text");
     EXPECT_EQ(unit.substr(RI, 7), "RI\1rFN\14") << "the entry FN must follow";

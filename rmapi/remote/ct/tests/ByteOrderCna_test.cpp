@@ -217,8 +217,8 @@ static std::unique_ptr<RM_ADAPTER_CONFIG_INFO> makeConfigWithTwoPorts()
     return config;
 }
 
-// Returns the expected payload of the request that sends the configuration from makeConfigWithTwoPorts(). The payload
-// contains only some fields of the configuration, whose values are 2 to 9. All other bytes are 0.
+// Returns the expected payload of the request that sends the configuration from makeConfigWithTwoPorts(). Fields that
+// are not sent are 0. Sent fields that makeConfigWithTwoPorts() does not set are 0x55 in each byte.
 static Bytes makePayloadWithTwoPorts(size_t size)
 {
     Bytes payload(size);
@@ -229,7 +229,7 @@ static Bytes makePayloadWithTwoPorts(size_t size)
     // The word that all requests begin with, an unused word, the adapter and the host
     setBytes(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
     constexpr size_t COUNTS = 32, PROFILE = 5632;
-    // The number of ports, the two largest numbers of functions, and the capabilities
+    // The number of ports, the largest numbers of FCoE and of iSCSI functions, and the capabilities
     setBytes(COUNTS, "00000002 00000003 00000004 00000005");
     // The id of the profile, and its flags
     setBytes(PROFILE, "00000006 00000007");
@@ -238,8 +238,7 @@ static Bytes makePayloadWithTwoPorts(size_t size)
     // flags.
     constexpr size_t FIRST_PORT = 5644, PORT_SIZE = 332, SECOND_PORT = FIRST_PORT + PORT_SIZE;
     constexpr size_t FUNCTIONS_OFFSET = 8, FUNCTION_SIZE = 20, FUNCTION_COUNT = 16;
-    // Bytes that makeConfigWithTwoPorts() does not set are 0x55. Only the flag SRIOV_Enabled (0x20) of each function is
-    // sent. This bit is 0 in 0x55.
+    // Only the flag SRIOV_Enabled (0x20) of each function is sent. This bit is 0 in 0x55.
     for (const size_t port : {FIRST_PORT, SECOND_PORT}) {
         setBytes(port, "55555555 55555555");
         for (size_t function = 0; function < FUNCTION_COUNT; ++function)

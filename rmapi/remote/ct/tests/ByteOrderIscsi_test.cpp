@@ -31,7 +31,8 @@ static _RM_ISCSI_AUTH_INFO makeAuthentication()
 static WireParts makeAuthenticationWire()
 {
     const WirePart method = "01020304";
-    const WirePart secrets = repeatedByte(2 * 256, UNSET);  // makeAuthentication() does not set the two secrets
+    const WirePart secrets =
+        repeatedByte(2 * 256, UNSET_IN_SOURCE);  // makeAuthentication() does not set the two secrets
     const WirePart validFlags = "01 02 03 04";
     return {method, textField("initiator", 512), textField("target", 512), secrets, validFlags};
 }
@@ -82,20 +83,21 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 
 TEST(ByteOrderIscsi, ConvertsTargets)
 {
-    // A target. Its last 4 bytes, which contain flags, are checked below.
+    // A target. The flags after its two texts are checked at the end of this test.
     auto info = makeUnsetRecord<_RM_ISCSI_TARGET_INFO>();
     setText(info.target.name, "iqn.target");
     setText(info.target.alias, "disk");
     const WireParts target = {textField("iqn.target", 256), textField("disk", 256)};
     expectOnWire(swap_iSCSITarget, info.target, target);
 
-    // The properties of a target. The 4 bytes after the alias are the flags.
+    // The properties of a target
+    const WirePart flags = notConverted(4);
     info.ETO = 0x0102;
     info.ETO_min = 0x0304;
     info.ETO_max = 0x0506;
     info.num_portals = 7;
     info.ETO_supported = 8;
-    expectOnWire(swap_iSCSITargetInfo, info, target + WireParts{notConverted(4), "0102 0304 0506 07 08"});
+    expectOnWire(swap_iSCSITargetInfo, info, target + WireParts{flags, "0102 0304 0506 07 08"});
 
     // A portal of a target, and an address
     const _RM_ISCSI_TARGET_PORTAL portal = {.portal = ADDRESS6, .group_tag = 0x0102, .persistent = 3, .value = 4};
@@ -105,8 +107,8 @@ TEST(ByteOrderIscsi, ConvertsTargets)
     // Only the flags ISCSI_TARGET_SESSIONS and ISCSI_TARGET_CONNECTED are copied. The other flags of the destination
     // must not change.
     _RM_ISCSI_TARGET from{}, to{};
-    constexpr uint8_t OTHER_FLAGS = 0x05;
-    from.flags = 0xFF & ~ISCSI_TARGET_SESSIONS;
+    constexpr uint8_t ALL_FLAGS = 0xFF, OTHER_FLAGS = 0x05;
+    from.flags = ALL_FLAGS & ~ISCSI_TARGET_SESSIONS;
     to.flags = ISCSI_TARGET_SESSIONS | OTHER_FLAGS;
     swap_iSCSITarget(&to, &from);
     EXPECT_EQ(to.flags, ISCSI_TARGET_CONNECTED | OTHER_FLAGS);
@@ -208,8 +210,8 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 
 TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
 {
-    // The settings without IPv6. The reserved byte before the single bytes must not be copied. The meanings of
-    // nicByteA, nicByteB, and value to value4 are not known.
+    // The settings without IPv6. The reserved byte (`gap`) must not be copied. The meanings of nicByteA, nicByteB, and
+    // value to value4 are not known.
     auto nic = makeUnsetRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;
@@ -238,7 +240,7 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
     EXPECT_EQ(received.Ipv6Available, UNCHANGED);
 
     // The settings with IPv6. swap_NicConfigIPv6() copies the IPv6 addresses without converting their TCP port. So the
-    // port 0x1234 is sent in host order, as 3412.
+    // port of ADDRESS6, 0x1234, is sent in host order, as 3412.
     nic.Ipv6Available = 1;
     nic.Ipv6AutoAssign = 2;
     nic.Ipv6LinkLocalAddress = nic.Ipv6RoutableAddress1 = nic.Ipv6RoutableAddress2 = nic.Ipv6Gateway = ADDRESS6;
@@ -254,7 +256,7 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
 
     // The bandwidth limits of a port ("quality of service"). A record contains two limits of kind 1, and two limits of
     // kind 2. Only valid limits of the selected kind are converted.
-    constexpr uint16_t UNSET_NUMBER = UNSET << 8 | UNSET;
+    constexpr uint16_t UNSET_NUMBER = UNSET_IN_SOURCE << 8 | UNSET_IN_SOURCE;
     const WirePart otherLimits = notConverted(4);
     const struct {
         const char* title;

@@ -197,7 +197,7 @@ TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
 
 TEST(TargetMappings, AreConvertedIntoHostOrder)
 {
-    // A target mapping, and the same mapping in network order.
+    // A target mapping, and the same mapping in network order. The function converts in both directions.
     auto entry = makeUnsetRecord<RM_FcpScsiEntry>();
     strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
     entry.ScsiBusNumber = 1;
@@ -207,9 +207,10 @@ TEST(TargetMappings, AreConvertedIntoHostOrder)
     entry.NodeWWN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
     entry.PortWWN = {{0x10, 1, 2, 3, 4, 5, 6, 7}};
     entry.FcpLun = 0x0102030405060708;
+    const WirePart padding = notConverted(4);
     const WireParts wire = {
-        textField("/dev/sda", 256), "00000001 00000002 00000003", notConverted(4), "00010203",
-        "2001020304050607",         "1001020304050607",           notConverted(4), "0102030405060708",
+        textField("/dev/sda", 256), "00000001 00000002 00000003", padding, "00010203",
+        "2001020304050607",         "1001020304050607",           padding, "0102030405060708",
     };
 
     struct Two {

@@ -87,14 +87,17 @@ TEST_F(CtRequest, IsSentInNetworkOrderButUnchangedForTheCaller)
     auto* words = reinterpret_cast<uint32_t*>(request);
     words[COMMAND_WORD] |= parseOpcode(opcodes::ECHO) << 16;
     words[ID_WORD] = TRANSACTION_ID;
-    // The word with which all payloads begin, the length of the pattern, the length to compare, a sequence number, and
-    // the pattern
-    const uint32_t payload[PAYLOAD_WORDS] = {0xC9, 4, 4, 7, ECHO_PATTERN};
+    const uint32_t payload[PAYLOAD_WORDS] = {
+        0xC9,  // all payloads begin with this word
+        4,     // length of the pattern
+        4,     // length to compare
+        7,     // sequence number
+        ECHO_PATTERN,
+    };
     memcpy(words + PAYLOAD, payload, sizeof payload);
     const std::string before(reinterpret_cast<char*>(request), SIZE);
 
-    // Send the request. refuse() makes the agent reject the digest of the login, and sendOrder() limits this to one
-    // request. So the request is sent twice.
+    // Send the request. The agent rejects the digest of the first attempt, so the library sends the request again.
     constexpr uint8_t WRONG_DIGEST = 0x22;
     agent.refuse(opcodes::ECHO, WRONG_DIGEST);
     agent.sendOrder(formatLimitOrder(opcodes::ECHO, 1));
@@ -163,7 +166,7 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
         {"unknown command",
          {.isAccepted = false, .reason = REASON_UNKNOWN_COMMAND, .payload = oneWord},
          NOT_SUPPORTED,
-         ERROR,
+         ERROR,  // for all reasons except REASON_VENDOR
          NOT_SUPPORTED},
         {"explanation",
          {.isAccepted = false, .reason = REASON_OTHER, .explanation = OVERHEAT, .payload = oneWord},
@@ -201,7 +204,8 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
     }
 
     // The reply has only two bytes, so it contains no status.
-    agent.sendOrder(std::string("reply ") + opcodes::DRIVER_TYPE + " 8002");
+    constexpr char ANY_TWO_BYTES[] = " 8002";
+    agent.sendOrder(std::string("reply ") + opcodes::DRIVER_TYPE + ANY_TWO_BYTES);
     checkNextReply(ERROR, ERROR, ERROR);
 }
 

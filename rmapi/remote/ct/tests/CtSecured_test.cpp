@@ -301,8 +301,8 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
         {"329", "log in to an iSCSI target"},
         {"32b", "set the iSCSI initiator"},
     };
-    // The first 16 bytes of three reply headers, as they appear in the log. The last header claims to have 240 bytes
-    // (03 and 24), but has only 104. So the passwords begin earlier than it says.
+    // The first 16 bytes of three reply headers, as they appear in the log. The last header announces a GS4 header of
+    // 240 bytes, but the reply has only the short header of 104 bytes. So the passwords begin earlier than announced.
     const std::string accept = "02000000 0a102000 80024000 00000000";
     const std::string reject = "02000000 0a102000 80014000 00ff0005";
     const std::string acceptWithWrongHeader = "03000000 0a102400 80024000 00000000";
@@ -322,7 +322,7 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
                 constexpr uint32_t AFTER_MARK = 4;       // offset after the word with which each payload begins
                 CtExchange exchange(parseOpcode(opcode), REQUEST_SIZE, CT_REPLY_SIZE);
                 exchange.writePayloadAt(AFTER_MARK).bytes(passwords.data(), passwords.size());
-                EXPECT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK);
+                EXPECT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK) << "a reply must arrive, even a refusal";
             });
             // The log contains words of 32 bits. This word of the header consists of the opcode and the maximum size of
             // a message.

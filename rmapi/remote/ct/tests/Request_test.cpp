@@ -99,7 +99,7 @@ TEST_F(RequestObject, ReturnsTheFirstFailure)
 
     // Null pointers.
     const Pair* none = nullptr;
-    EXPECT_EQ(makeRequest().writeDhchapRecord(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(makeRequest().writeRecord(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(makeRequest().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
@@ -126,8 +126,8 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         {"vendor reason with each kind of status",
          {.reason = REASON_VENDOR, .explanation = EXPLANATION, .vendorByte = VENDOR_BYTE, .statusWord = STATUS_WORD}},
     };
-    // The status that each rule must find in the five replies. The last rule accepts only replies with the long GS4
-    // header, which these replies do not have.
+    // The status that each rule must find in the five replies, in the same order. The last rule accepts only replies
+    // with the long GS4 header, which these replies do not have.
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, UNSUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     const struct {
         const char* name;
@@ -217,11 +217,13 @@ TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
         RM_STATUS status;
         uint32_t count, firstEntry;
     } rows[] = {
-        // scenario, status in the reply, payload, capacity of the list; then the expected status, count and first entry
+        // scenario, status in the reply, payload, capacity of the list; then the expected status, count and first
+        // entry. After BAD_DATA, the count is still the capacity.
         {"fits", ACCEPTED, "00000000 00000002 00000000 00000005 00000006", 2, OK, 2, 5},
         {"empty", ACCEPTED, "00000000 00000000", 2, OK, 0, UNCHANGED},
         {"too long", ACCEPTED, "00000000 00000003 00000000 00000005 00000006 00000007", 2, TOO_SMALL, 3, UNCHANGED},
         {"incomplete entry", ACCEPTED, "00000000 00000002 00000000 00000005 000000", 2, BAD_DATA, 2, UNCHANGED},
+        // 0x40000000 entries of 4 bytes
         {"size of all entries is 0 in 32 bits", ACCEPTED, "00000000 40000000 00000000 00000005", UINT32_MAX, BAD_DATA,
          UINT32_MAX, UNCHANGED},
         {"incomplete count", ACCEPTED, "00000000 0000", 2, BAD_DATA, 2, UNCHANGED},
@@ -244,19 +246,19 @@ TEST_F(RequestObject, IsRefusedOnceAsFirstMiddleAndLastOfNineRequests)
 {
     // This operation sends nine requests, and stops at the first failure.
     constexpr uint16_t LIST_PORTS = 0x182;
-    int sent = 0;
+    int currentRequest = 0;
     const auto sendNineRequests = [&] {
-        for (sent = 0; sent < 9; ++sent)
+        for (currentRequest = 0; currentRequest < 9; ++currentRequest)
             if (const RM_STATUS failed = makeRequest({STYLE, LIST_PORTS}).send())
                 return failed;
         return RM_STATUS(RM_STATUS_OK);
     };
 
     // Record which request has failed in each repetition.
-    constexpr int NONE = -1;
     std::vector<int> failedRequests;
     const auto recordFailedRequest = [&](const sim::Outcome& outcome) {
-        failedRequests.push_back(outcome.status == RM_STATUS_ERROR ? sent : NONE);
+        EXPECT_EQ(outcome.status, RM_STATUS_ERROR) << "one request must fail in each repetition";
+        failedRequests.push_back(currentRequest);
     };
 
     // With .maxSimilarCalls, the operation is not repeated for each of the nine requests. It is repeated only three

@@ -67,19 +67,19 @@ inline WireParts operator+(WireParts parts, const WireParts& more)
 }
 
 // The value of all bytes that a test does not set in the source record.
-constexpr uint8_t UNSET = 0x77;
+constexpr uint8_t UNSET_IN_SOURCE = 0x77;
 // The value of all bytes of the destination before the conversion. Bytes that are not converted must keep this value.
 //
-// The two highest bits must be the same as in UNSET, because only these bits of _RM_ISCSI_TARGET::flags are sent.
-// Otherwise, this byte would change in tests that do not set it.
-constexpr uint8_t UNTOUCHED = 0x66;
+// The two highest bits must be the same as in UNSET_IN_SOURCE, because only these bits of _RM_ISCSI_TARGET::flags are
+// sent. Otherwise, this byte would change in tests that do not set it.
+constexpr uint8_t UNSET_IN_DESTINATION = 0x66;
 
-// Returns a record whose bytes are all UNSET. The test then sets the fields that are converted.
+// Returns a record whose bytes are all UNSET_IN_SOURCE. The test then sets the fields that are converted.
 template <typename Record>
 Record makeUnsetRecord()
 {
     Record record;
-    memset(&record, UNSET, sizeof record);
+    memset(&record, UNSET_IN_SOURCE, sizeof record);
     return record;
 }
 
@@ -91,12 +91,13 @@ Bytes bytesOf(const Record& record)
 }
 
 // Tests a function that converts a record into network order, back into host order, and in place. `swap` must change
-// only the parts of the record that are converted.
+// only the parts of the record that are converted. All other bytes of `record` must be UNSET_IN_SOURCE.
 template <typename Record, typename Swap>
 void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
 {
-    Bytes wire(sizeof record, UNTOUCHED);
-    Bytes inPlace(sizeof record, UNSET);
+    // Build the expected bytes: after the conversion into network order, and after the conversion in place.
+    Bytes wire(sizeof record, UNSET_IN_DESTINATION);
+    Bytes inPlace(sizeof record, UNSET_IN_SOURCE);
     size_t offset = 0;
     for (const WirePart& part : parts) {
         ASSERT_LE(offset + part.bytes.size(), sizeof record) << "the parts are longer than the record";
@@ -108,7 +109,7 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     }
 
     Record sent;
-    memset(&sent, UNTOUCHED, sizeof sent);
+    memset(&sent, UNSET_IN_DESTINATION, sizeof sent);
     swap(&sent, &record);
     EXPECT_EQ(bytesOf(sent), wire) << "after the conversion into network order";
 
@@ -116,7 +117,7 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     swap(&received, &sent);
     EXPECT_EQ(bytesOf(received), bytesOf(record)) << "after the conversion back into host order";
 
-    // Convert `received` in place. It is in host order again, and its unconverted bytes still have the value UNSET.
+    // Convert `received` in place. It is in host order again, and its unconverted bytes are still UNSET_IN_SOURCE.
     swap(&received, &received);
     EXPECT_EQ(bytesOf(received), inPlace) << "after the conversion in place";
 }

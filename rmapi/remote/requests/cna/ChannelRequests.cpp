@@ -31,7 +31,7 @@ SENT_FIELDS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode)
 // Selects the channel mode of the adapter. The mode becomes active when the host restarts.
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
-    return Request(SET_MODE, host, port).writeDhchapRecord(SENT_RECORD_OFFSET, info, convertByFields).send();
+    return Request(SET_MODE, host, port).writeRecord(SENT_RECORD_OFFSET, info, convertByFields).send();
 }
 
 // ---- The channels of a port
@@ -56,16 +56,18 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
         uint32_t mask, count;
     } head;
     if (const RM_STATUS failed =
-            request.markFailedUnless(info).readRecord(RECEIVED_RECORD_OFFSET, &head, convertByWords))
+            request.markFailedIfNull(info).readRecord(RECEIVED_RECORD_OFFSET, &head, convertByWords))
         return failed;
+
     const uint32_t count = limitChannelCount(head.count);
-    // The reply may end before the field reserved3 of the last channel, which is the last field of the record.
+    // The last field of a channel, reserved3, is not copied. So the reply may end before this field.
     constexpr size_t MIN_SIZE_OF_LAST_CHANNEL = offsetof(RM_CHANNEL_ENTRY, reserved3);
     const uint8_t* channels =
         request.findReplyBytes(RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET,
                                getMinLengthOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
     if (!channels)
         return request.status();
+
     info->parameterMask = head.mask;
     info->channelCount = count;
     for (uint32_t i = 0; i < count; ++i)
@@ -79,8 +81,8 @@ static Request& writeChannelSettingsToRequest(Request& request, const RM_CHANNEL
     request.writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
         .writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
     for (uint32_t i = 0; i < limitChannelCount(info.channelCount); ++i)
-        request.writeDhchapRecord(SENT_RECORD_OFFSET + CHANNELS_OFFSET + i * sizeof(RM_CHANNEL_ENTRY),
-                                  &info.channels[i], convertByFields);
+        request.writeRecord(SENT_RECORD_OFFSET + CHANNELS_OFFSET + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i],
+                            convertByFields);
     return request;
 }
 
@@ -129,11 +131,11 @@ static RM_CHANNEL_PORT_INFO makeChannelStateRecord(RM_CHANNEL_PORT_INFO info, Ch
 RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info)
 {
     Request change(SET_CHANNELS, host, port);
-    if (const RM_STATUS failed = change.markFailedUnless(info).status())
+    if (const RM_STATUS failed = change.markFailedIfNull(info).status())
         return failed;
     writeChannelSettingsToRequest(change, *info);
-    // Newer agents enable and disable the channels themselves, so this request is sufficient.
-    if (!needsChannelStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
+    const bool changesBandwidths = info->parameterMask & CHANNEL_BANDWIDTH;
+    if (!needsChannelStateRequests(host, port) || !changesBandwidths)
         return change.send();
 
     // Older agents change the bandwidth only of enabled channels. So first enable all channels.
@@ -154,5 +156,5 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
         return failed;
     change.send();
     disable.send();
-    return change.status();
+    return change.status();  // whether the bandwidths have changed
 }

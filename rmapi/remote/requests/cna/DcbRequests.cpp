@@ -50,9 +50,7 @@ RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
     constexpr const char* NAME_IN_LOG = "RRM_CNA_SetLLDP";  // the texts in the log must not change
-    return Request(SET_LLDP, host, port, NAME_IN_LOG)
-        .writeDhchapRecord(RECORD_OFFSET_AFTER_HOST, lldp, swap_CeeLldp)
-        .send();
+    return Request(SET_LLDP, host, port, NAME_IN_LOG).writeRecord(RECORD_OFFSET_AFTER_HOST, lldp, swap_CeeLldp).send();
 }
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
@@ -65,7 +63,7 @@ RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcb
 
 RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
-    return Request(SET_DCBX, host, port).writeDhchapRecord(RECORD_OFFSET_AFTER_HOST, dcbx, swap_CeeDcbx).send();
+    return Request(SET_DCBX, host, port).writeRecord(RECORD_OFFSET_AFTER_HOST, dcbx, swap_CeeDcbx).send();
 }
 
 // ---- Priority flow control (PFC)
@@ -82,7 +80,7 @@ RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t 
 // Sets which priorities have flow control.
 RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
-    return Request(SET_PFC, host, port).writeDhchapRecord(RECORD_OFFSET_BEFORE_PORT, pfc, swap_CnaCeePFC).send();
+    return Request(SET_PFC, host, port).writeRecord(RECORD_OFFSET_BEFORE_PORT, pfc, swap_CnaCeePFC).send();
 }
 
 // ---- Priority groups
@@ -138,9 +136,7 @@ RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS*
 // Sets the priorities and the bandwidth of all priority groups (PGs).
 RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
-    return Request(SET_GROUPS, host, port)
-        .writeDhchapRecord(RECORD_OFFSET_BEFORE_PORT, groups, swap_CnaCeePgSettings)
-        .send();
+    return Request(SET_GROUPS, host, port).writeRecord(RECORD_OFFSET_BEFORE_PORT, groups, swap_CnaCeePgSettings).send();
 }
 
 // ---- Application priorities
@@ -157,7 +153,7 @@ RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint
 // Sets which priorities the frames of certain protocols have, for example those of FCoE and iSCSI.
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
-    return Request(SET_TLV, host, port).writeDhchapRecord(RECORD_OFFSET_AFTER_HOST, tlv, swap_CeeTlv).send();
+    return Request(SET_TLV, host, port).writeRecord(RECORD_OFFSET_AFTER_HOST, tlv, swap_CeeTlv).send();
 }
 
 // ---- All DCB settings in one record
@@ -177,7 +173,7 @@ RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* par
 // Changes all DCB settings except those for congestion notification.
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
-    return Request(SET_ALL, host, port).writeDhchapRecord(RECORD_OFFSET_AFTER_HOST, params, swap_CeeParams).send();
+    return Request(SET_ALL, host, port).writeRecord(RECORD_OFFSET_AFTER_HOST, params, swap_CeeParams).send();
 }
 
 // ---- Congestion notification (QCN)
@@ -193,5 +189,5 @@ RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTI
 {
     const auto convert = [](auto* to, auto* from) { swap_CnaQCNConfiguration(to, from, CEE_ADMINISTERED); };
     constexpr uint32_t RECORD = 4;  // offset in the payload
-    return Request(SET_QCN, host, port).writeDhchapRecord(RECORD, administered, convert).send();
+    return Request(SET_QCN, host, port).writeRecord(RECORD, administered, convert).send();
 }

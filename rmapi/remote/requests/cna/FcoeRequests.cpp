@@ -35,7 +35,7 @@ RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PA
 // Changes the settings with which a port searches for FCoE forwarders.
 RM_STATUS RRM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(SET_FIP, host, port).writeDhchapRecord(RECORD, params, convertByFields).send();
+    return Request(SET_FIP, host, port).writeRecord(RECORD, params, convertByFields).send();
 }
 
 // ---- The list of FCoE forwarders (FCFs) to which the port may log in
@@ -52,7 +52,7 @@ static constexpr size_t getConnectListSize(size_t entries)
 RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     Request request(GET_CONNECT_LIST, host, port);
-    if (const RM_STATUS failed = request.markFailedUnless(list).send())
+    if (const RM_STATUS failed = request.markFailedIfNull(list).send())
         return failed;
     if (request.readBytes(RECORD, list, getConnectListSize(1)) == RM_STATUS_OK) {
         list->numberOfEntries = std::min<uint8_t>(list->numberOfEntries, 1);
@@ -65,12 +65,12 @@ RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CO
 // Replaces the list of forwarders (FCFs) to which the port may log in.
 RM_STATUS RRM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list)
 {
-    // The size of the request depends on the list. If the list is null, markFailedUnless() makes the request fail.
+    // The size of the request depends on the list. If the list is null, markFailedIfNull() makes the request fail.
     const uint8_t count = list ? list->numberOfEntries : 0;
     std::vector<uint8_t> wire(getConnectListSize(count));
     Request request(SET_CONNECT_LIST.withSize(uint32_t(SET_CONNECT_LIST.size + wire.size())), host, port);
     if (const RM_STATUS failed =
-            request.markFailedUnless(list).markFailedUnless(count > 0, RM_STATUS_ERROR_NO_FCF_ENTRY).status())
+            request.markFailedIfNull(list).markFailedUnless(count > 0, RM_STATUS_ERROR_NO_FCF_ENTRY).status())
         return failed;
     swap_FcoeFcfConnectList(reinterpret_cast<RM_FCF_CONNECT_LIST*>(wire.data()), list);
     constexpr uint32_t LIST = 20;  // offset in the payload
@@ -84,7 +84,7 @@ RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* lis
     constexpr uint32_t CAPACITY = 4, COUNT = 4, ACTIVE_COUNT = 8, ENTRIES = 12;  // offsets in the payload
     Request request(GET_FORWARDERS, host, port);
     uint32_t activeCount = 0;
-    if (const RM_STATUS failed = request.markFailedUnless(list).status())
+    if (const RM_STATUS failed = request.markFailedIfNull(list).status())
         return failed;
     if (const RM_STATUS failed = request.writeWord(CAPACITY, list->count).readWord(ACTIVE_COUNT, &activeCount))
         return failed;

@@ -72,29 +72,39 @@ constexpr uint32_t RECORD_OFFSET = 8, TARGET_OFFSET = 16, PORTAL_OFFSET = 16;
 
 // ---- Secrets
 
+static _RM_ISCSI_AUTH_INFO& getAuthInfo(_RM_ISCSI_AUTH_INFO& record)
+{
+    return record;
+}
+template <typename Record>
+static _RM_ISCSI_AUTH_INFO& getAuthInfo(Record& record)
+{
+    return record.auth;
+}
+
 // Writes a copy of the record into the request. The copy contains the secrets in encrypted form, and zeros in place of
 // secrets that are not valid. The caller's record does not change.
 template <typename Record, typename Convert>
 static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record,
                                                 Convert convert, const char* callerName = __builtin_FUNCTION())
 {
-    if (request.markFailedUnless(record).status())
+    if (request.markFailedIfNull(record).status())
         return request;
     Record copy = *record;
-    _RM_ISCSI_AUTH_INFO* auth;
-    if constexpr (std::is_same_v<Record, _RM_ISCSI_AUTH_INFO>)
-        auth = &copy;
-    else
-        auth = &copy.auth;
-    if (!auth->TargetSecretValid)
-        std::ranges::fill(auth->TargetSecret, 0);
-    if (!auth->InitSecretValid)
-        std::ranges::fill(auth->InitSecret, 0);
-    const RM_STATUS failed = encryptChapData(CIPHER_ENCRYPT, {auth->TargetSecretValid ? auth->TargetSecret : nullptr,
-                                                              auth->InitSecretValid ? auth->InitSecret : nullptr});
-    if (failed)
-        trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", callerName, failed);
-    request.markFailedUnless(!failed, RM_STATUS_ERROR_ENCRYPTION).writeDhchapRecord(offset, &copy, convert);
+    _RM_ISCSI_AUTH_INFO& auth = getAuthInfo(copy);
+    ChapSecrets validSecrets = {.targetSecret = auth.TargetSecret, .initiatorSecret = auth.InitSecret};
+    if (!auth.TargetSecretValid) {
+        std::ranges::fill(auth.TargetSecret, 0);
+        validSecrets.targetSecret = nullptr;
+    }
+    if (!auth.InitSecretValid) {
+        std::ranges::fill(auth.InitSecret, 0);
+        validSecrets.initiatorSecret = nullptr;
+    }
+    const RM_STATUS status = encryptChapData(CIPHER_ENCRYPT, validSecrets);
+    if (status != RM_STATUS_OK)
+        trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", callerName, status);
+    request.markFailedUnless(status == RM_STATUS_OK, RM_STATUS_ERROR_ENCRYPTION).writeRecord(offset, &copy, convert);
     explicit_bzero(&copy, sizeof copy);
     return request;
 }
@@ -119,7 +129,7 @@ static Request& writeOptionalAuthentication(Request& request, uint32_t offset, u
 template <typename List>
 static bool checkAndWriteListCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
 {
-    request.markFailedUnless(list, RM_STATUS_ERROR_NULL_BUFFER);
+    request.markFailedIfNull(list, RM_STATUS_ERROR_NULL_BUFFER);
     if (request.status() != RM_STATUS_OK)
         return false;
     // Before a call, num_entries contains the capacity of the list.
@@ -171,7 +181,7 @@ RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISC
     Request request(GET_INITIATOR, host, port);
     constexpr uint32_t OPTIONS = 8, PROPERTIES = 44;  // offsets in the payload
     // The first read sends the request. Both records are in its reply.
-    request.markFailedUnless(options).readRecord(PROPERTIES, properties, swap_InitiatorProperties);
+    request.markFailedIfNull(options).readRecord(PROPERTIES, properties, swap_InitiatorProperties);
     return request.readRecord(OPTIONS, options, swap_InitiatorDefaultLoginOptions);
 }
 
@@ -211,7 +221,7 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
     // Offsets in the payload.
     constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, IS_PERMANENT = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
     Request request(ADD_PORTAL, host, port);
-    request.writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo)
+    request.writeRecord(PORTAL_OFFSET, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
         .writeByte(IS_PERMANENT, isPermanent);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
@@ -219,14 +229,14 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
 
 RM_STATUS RRM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
 {
-    return Request(REMOVE_PORTAL, host, port).writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo).send();
+    return Request(REMOVE_PORTAL, host, port).writeRecord(PORTAL_OFFSET, portal, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                   _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Request(GET_PORTAL, host, port)
-        .writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo)
+        .writeRecord(PORTAL_OFFSET, portal, swap_IpInfo)
         .readRecord(RECORD_OFFSET, properties, swap_SendTargetPortalProperties);
 }
 
@@ -235,7 +245,7 @@ RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, 
 {
     Request request(SET_PORTAL, host, port);
     constexpr uint32_t PROPERTIES = 36;  // offset in the payload
-    request.writeDhchapRecord(PORTAL_OFFSET, portal, swap_IpInfo);
+    request.writeRecord(PORTAL_OFFSET, portal, swap_IpInfo);
     return writeRecordWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
 }
 
@@ -322,7 +332,7 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
     constexpr uint32_t FLAGS = 1840, HAS_LOGIN = 1841, HAS_AUTH = 1842;
     Request request(ADD_TARGET, host, port, CALLER_NAME);
     request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeDhchapRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
+        .writeRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
         .writeByte(FLAGS, flags);
     request.writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth, CALLER_NAME).send();
@@ -367,7 +377,7 @@ RM_STATUS RRM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char
     constexpr uint32_t INFO = 272;  // offset in the payload
     return Request(SET_TARGET, host, port)
         .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeDhchapRecord(INFO, info, swap_iSCSITargetInfo)
+        .writeRecord(INFO, info, swap_iSCSITargetInfo)
         .send();
 }
 
@@ -388,7 +398,7 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
     Request request(GET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t LOGIN_INFO = 1552;  // offset in the payload
     // The first read sends the request. Both records are in its reply.
-    request.markFailedUnless(auth)
+    request.markFailedIfNull(auth)
         .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
         .readRecord(LOGIN_INFO, login, swap_LoginInfo);
     if (request.readRecord(RECORD_OFFSET, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
@@ -450,7 +460,7 @@ RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* targe
     constexpr uint32_t SESSION = 272;  // offset in the payload
     return Request(LOGOUT, host, port)
         .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeDhchapRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .send();
 }
 
@@ -474,7 +484,7 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
     constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;  // offsets in the payload
     // The last argument is the offset of the padding at the end of the record. The reply may end there.
     return Request(GET_SESSION, host, port)
-        .writeDhchapRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .readRecord(RECORD_OFFSET, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
 }
@@ -485,7 +495,7 @@ RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* tar
     constexpr uint32_t IS_BOOT_SESSION = 8, SESSION = 12, TARGET_OF_SESSION = 44;  // offsets in the payload
     return Request(SET_BOOT_SESSION, host, port)
         .writeWord(IS_BOOT_SESSION, isBootSession)
-        .writeDhchapRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .send();
 }

@@ -45,7 +45,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
 {
     Request request(PING, host, port);
     if (const RM_STATUS failed =
-            request.markFailedUnless(result).writeDhchapRecord(SENT_RECORD_OFFSET, address, swap_IpInfo).status())
+            request.markFailedIfNull(result).writeRecord(SENT_RECORD_OFFSET, address, swap_IpInfo).status())
         return failed;
     // Send the request. If the reply is too short to contain the result, request.status() becomes an error.
     request.findReplyBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
@@ -81,7 +81,7 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     uint8_t hasIpv6 = 0;
     // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
     // them.
-    request.markFailedUnless(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
+    request.markFailedIfNull(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
     request.readRecord(RECEIVED_RECORD_OFFSET, config, convertReceivedNetworkSettings,
                        hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     // Older agents support only the request for the IPv4 settings.
@@ -90,7 +90,7 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
 
 RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
 {
-    return Request(SET_SETTINGS, host, port).writeDhchapRecord(SENT_RECORD_OFFSET, config, swap_NicConfig).send();
+    return Request(SET_SETTINGS, host, port).writeRecord(SENT_RECORD_OFFSET, config, swap_NicConfig).send();
 }
 
 // ---- Storage name servers (iSNS)
@@ -98,7 +98,7 @@ RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_N
 RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
     Request request(GET_SERVERS, host, port);
-    if (const RM_STATUS failed = request.markFailedUnless(list).status())
+    if (const RM_STATUS failed = request.markFailedIfNull(list).status())
         return failed;
     trace(TRACE_DETAIL, "\n%s: EntryCount=%d", __func__, list->num_entries);
     constexpr uint32_t CAPACITY = 8;  // offset in the payload
@@ -108,12 +108,12 @@ RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER
 
 RM_STATUS RRM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(ADD_SERVER, host, port).writeDhchapRecord(SENT_RECORD_OFFSET, server, swap_IpInfo).send();
+    return Request(ADD_SERVER, host, port).writeRecord(SENT_RECORD_OFFSET, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(REMOVE_SERVER, host, port).writeDhchapRecord(SENT_RECORD_OFFSET, server, swap_IpInfo).send();
+    return Request(REMOVE_SERVER, host, port).writeRecord(SENT_RECORD_OFFSET, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
@@ -153,7 +153,7 @@ RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
     // swap_QoSInfo() also needs two fields in host byte order, which the caller's record already has.
     const auto convert = [](auto* wire, auto* from) { swap_QoSInfo(wire, from, from->valid, from->kind); };
-    return Request(SET_QOS, host, port).writeDhchapRecord(RECORD_AFTER_PORT, qos, convert).send();
+    return Request(SET_QOS, host, port).writeRecord(RECORD_AFTER_PORT, qos, convert).send();
 }
 
 // ---- The ARP table and the routing table
@@ -166,7 +166,7 @@ constexpr uint32_t MAX_ENTRIES_OFFSET = 12;
 template <typename Table, typename Convert>
 static RM_STATUS readArpOrRoutingTable(Request& request, Table* table, Convert convert)
 {
-    if (const RM_STATUS failed = request.markFailedUnless(table).status())
+    if (const RM_STATUS failed = request.markFailedIfNull(table).status())
         return failed;
     constexpr uint32_t CAPACITY = RECORD_AFTER_PORT;  // the request contains the capacity in place of a record
     request.writeWord(CAPACITY, table->num_entries);
@@ -195,12 +195,12 @@ RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table
 
 RM_STATUS RRM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ARP, host, port).writeDhchapRecord(RECORD_AFTER_PORT, entry, convertArpEntryByteOrder).send();
+    return Request(ADD_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntryByteOrder).send();
 }
 
 RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ARP, host, port).writeDhchapRecord(RECORD_AFTER_PORT, entry, convertArpEntryByteOrder).send();
+    return Request(DELETE_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntryByteOrder).send();
 }
 
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
@@ -216,10 +216,10 @@ RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* t
 
 RM_STATUS RRM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ROUTE, host, port).writeDhchapRecord(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
+    return Request(ADD_ROUTE, host, port).writeRecord(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
 }
 
 RM_STATUS RRM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ROUTE, host, port).writeDhchapRecord(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
+    return Request(DELETE_ROUTE, host, port).writeRecord(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
 }

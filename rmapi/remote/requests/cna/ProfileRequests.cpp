@@ -58,12 +58,13 @@ FIELD_LIST(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART
 }  // namespace
 
 // Converts one profile of the configuration. Each function of a port has a byte with flags. Only the flags in
-// `validFlags` are copied, because all other flags have no meaning in this profile.
-static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t validFlags)
+// `validFlags` are copied, because all other flags have no meaning in this profile. The others do not change in `to`.
+static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t portsOfAdapter,
+                           uint8_t validFlags)
 {
     convertFieldsByteOrder(&to, &wire, ProfileHead::FIELDS);
-    to.PortList.count = std::min(to.PortList.count, ports);
-    for (uint32_t i = 0; i < ports; ++i) {
+    to.PortList.count = std::min(to.PortList.count, portsOfAdapter);
+    for (uint32_t i = 0; i < portsOfAdapter; ++i) {
         RM_PORT_CONFIG& port = to.PortList.Port[i];
         convertFieldsByteOrder(&port, &wire.PortList.Port[i], Port::FIELDS);
         port.functionCount = std::min<uint32_t>(port.functionCount, ADAPTER_CONFIG_MAX_FUNCTIONS);
@@ -117,7 +118,7 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
     // The reply may end before the field `reserved` of the last port. So the smallest length of the record depends on
     // the number of ports.
     uint32_t ports = 0;
-    request.markFailedUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
+    request.markFailedIfNull(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
     const size_t minLength = offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
                              getMinLengthOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved));
@@ -128,7 +129,7 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
 {
     constexpr uint32_t RECORD = 24;  // offset in the payload
     Request first(SET_CONFIG, host, port);
-    if (const RM_STATUS failed = first.markFailedUnless(config).status())
+    if (const RM_STATUS failed = first.markFailedIfNull(config).status())
         return failed;
     // prep_CTRequest_SetAdaptrPortConfig() writes a whole request into `prepared`. Use only the record in this request,
     // which is in network byte order.
@@ -162,19 +163,18 @@ SENT_FIELDS(RM_LINK_CONFIG_ENTRY, FIELD(id), FIELD(description))
 
 RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
 {
-    // Agents can also send replies with exactly this length. Their entries have a different format, which this library
-    // does not support.
     constexpr uint32_t LENGTH_OF_OTHER_FORMAT = 1272;
     constexpr uint32_t HEADER = 8, ENTRIES = 20;  // offsets in the payload
     Request request(GET_LINK_CONFIGS, host, port);
     struct {
         uint32_t active, configured, count;
     } head;
-    if (const RM_STATUS failed = request.markFailedUnless(info).readRecord(HEADER, &head, convertByWords))
+    if (const RM_STATUS failed = request.markFailedIfNull(info).readRecord(HEADER, &head, convertByWords))
         return failed;
+    // The entries in replies of exactly this length have a different format, which this library does not support.
+    if (request.exchange().replyLength() == LENGTH_OF_OTHER_FORMAT)
+        return RM_STATUS_ERROR_BAD_DATA;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
-    // The length is known only now, because readRecord() has sent the request.
-    request.markFailedUnless(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
     const uint8_t* entries = request.findReplyBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
@@ -208,7 +208,7 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
     struct {
         uint32_t active, configured;
     } head;
-    if (const RM_STATUS failed = request.markFailedUnless(list).readRecord(HEADER, &head, convertByWords))
+    if (const RM_STATUS failed = request.markFailedIfNull(list).readRecord(HEADER, &head, convertByWords))
         return failed;
     // Store the IDs of the active and the configured profile even if the list is too small.
     if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, convertByFields) !=
@@ -225,7 +225,7 @@ RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTO
     constexpr uint32_t NO_PROTOCOLS = 0xFFFFFFFF;
     Request request(SET_PROTOCOLS, host, port);
     if (protocols)
-        request.writeDhchapRecord(PROTOCOLS, protocols, copyUnchanged);  // agents expect little-endian numbers here
+        request.writeRecord(PROTOCOLS, protocols, copyUnchanged);  // agents expect little-endian numbers here
     else
         request.writeWord(PROTOCOLS, NO_PROTOCOLS);
     return request.writeWord(PROFILE_ID, profileId).send();
@@ -245,14 +245,16 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
     constexpr uint32_t FIRST_INDEX = 24, HEADER = 8, NAMES = 28;  // offsets in the payload
     constexpr size_t NAME_SIZE = sizeof info->names[0];
     struct {
-        uint32_t count, total, current, configured;
+        uint32_t count;  // of the names in this page
+        uint32_t total;  // of the names in all pages
+        uint32_t current, configured;
     } page;
     uint32_t received = 0;
     do {
         // Agents expect the index of the first name in little-endian byte order, although all other numbers are
         // big-endian.
         Request request(GET_PERSONALITIES, host, port, callerName);
-        if (const RM_STATUS failed = request.markFailedUnless(info)
+        if (const RM_STATUS failed = request.markFailedIfNull(info)
                                          .writeWordLe(FIRST_INDEX, received)
                                          .readRecord(HEADER, &page, convertByWords))
             return failed;

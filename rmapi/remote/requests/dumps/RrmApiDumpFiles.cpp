@@ -4,8 +4,6 @@
 #include <sys/random.h>
 #include <unistd.h>
 
-#include <utility>
-
 #include "common/FilesLinks.h"
 #include "common/HexText.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
@@ -70,7 +68,7 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
     constexpr uint32_t PATH = 4;  // offset in the payload
     Request request(GET_DIRECTORY, host, port);
     // findReplyBytes() sends the request, and fails if the reply does not contain the first byte of the path.
-    if (!request.markFailedUnless(directory).findReplyBytes(PATH, 1))
+    if (!request.markFailedIfNull(directory).findReplyBytes(PATH, 1))
         return request.status();
     ByteReader reply = request.readReplyPayloadFrom(PATH);
     const std::string path = reply.text(reply.remaining());
@@ -126,6 +124,8 @@ static RM_STATUS readPageOfFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_
     return request.status();
 }
 
+// Reads the names of the dump files. list->count is the capacity, and afterwards the number of dump files on the remote
+// host. `isRejected` becomes true if the agent rejects the request.
 RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRejected)
 {
     trace(TRACE_ENTRY, "RRM_GetDumpFileNames:");
@@ -135,10 +135,10 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list->count);
     // First read only the number of names. The reply also shows whether the agent supports the request.
     constexpr uint32_t TOTAL = 8;  // offset in the payload
-    RequestFormat first = NAMES;
-    first.style.rule = getFileNamesReplyStatus;
-    Request request(first, host, port);
-    uint32_t total = 0, received = 0;
+    RequestFormat countFormat = NAMES;
+    countFormat.style.rule = getFileNamesReplyStatus;  // returns a different status for an unknown command
+    Request request(countFormat, host, port);
+    uint32_t total = 0;
     RM_STATUS status = request.readWord(TOTAL, &total);
     isRejected = request.hasReply() && !request.exchange().isAccepted();
     if (request.isUnknownCommand()) {
@@ -147,9 +147,11 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     }
     if (status != RM_STATUS_OK)
         return traceIfFailed(status, NAMES.traceName);
-    const uint32_t capacity = std::exchange(list->count, total);
+    const uint32_t capacity = list->count;
+    list->count = total;
     if (total > capacity)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    uint32_t received = 0;  // readPageOfFileNames() adds the names of each page
     while (received < total && status == RM_STATUS_OK)
         status = readPageOfFileNames(host, port, *list, received);
     return traceIfFailed(status, NAMES.traceName);
@@ -179,20 +181,23 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
         request.writeWord(POSITION, received)
             .writeText(NAME, name, RM_DUMP_NAME_SIZE)
             .readWords(SIZES, sizes, std::size(sizes));
+        const bool isFirstPiece = received == 0;
         const bool isRejected = request.hasReply() && !request.exchange().isAccepted();
-        if (received > 0 && isRejected) {
+        if (isRejected && !isFirstPiece) {
             ++rejections;
             if (rejections == MAX_REJECTIONS)
                 return request.status();
             traceIfFailed(request.status(), PIECE.traceName);
             continue;
         }
-        if (received == 0)
+        if (isFirstPiece)
             size = sizes[OF_FILE];
         const uint32_t length = sizes[OF_PIECE];
-        request.markFailedUnless(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
+        const bool isEmptyFile = size == 0;
+        const bool isValidLength = length <= size - received && (length > 0 || isEmptyFile);
+        request.markFailedUnless(isValidLength, RM_STATUS_ERROR_BAD_DATA);
         const uint8_t* piece = request.findReplyBytes(CONTENT, length);
-        if (!piece)
+        if (!piece)  // also if the agent has rejected the request for the first piece
             return request.status();
         if (!writeAll(copy.get(), {reinterpret_cast<const char*>(piece), length}))
             return RM_STATUS_ERROR_WRITING_FILE;

@@ -70,7 +70,7 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
     constexpr uint32_t CONFIG = 8;  // offset in the payload of the reply
     RM_EVENTLOG_CONFIG_ALL received{};
     if (const RM_STATUS failed = Request(GET_LOGGING, host, port)
-                                     .markFailedUnless(config)
+                                     .markFailedIfNull(config)
                                      .readRecord(CONFIG, &received, swap_BC_EventLogConfigDataAll))
         return failed;
     if (received.moduleCount > EVENTLOG_MAX_MODULES)
@@ -83,7 +83,7 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
 RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, const RM_EVENTLOG_MODULE* module)
 {
     constexpr uint32_t MODULE = 24;  // offset in the payload
-    return Request(SET_MODULE, host, port).writeDhchapRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
+    return Request(SET_MODULE, host, port).writeRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
 }
 
 // Sets which messages the firmware of a converged adapter logs. The last four parameters are the destinations of the

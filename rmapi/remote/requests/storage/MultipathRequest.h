@@ -82,7 +82,7 @@ public:
     // Calls sendAndReadStatus(). If the status is RM_STATUS_OK, copies `size` bytes from this offset of the reply.
     RM_STATUS readReply(uint32_t offset, void* to, size_t size)
     {
-        markFailedUnless(to);
+        markFailedIfNull(to);
         return sendAndReadStatus() ? status() : readWords(offset, to, size / sizeof(uint32_t));
     }
     template <typename Record>

@@ -92,8 +92,6 @@ static RM_STATUS sendBindingsAndReadResults(const RequestFormat& format, const H
 {
     constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
     constexpr uint32_t MAX_ENTRIES = 114;  // the largest number of entries that fit into a request
-    // The last field of an entry, isNvme, is only used for ports of this host. So requests and replies do not contain
-    // this field of the last entry.
     constexpr uint32_t LAST_FIELD_SIZE = sizeof(RM_NodeInfoEntry) - offsetof(RM_NodeInfoEntry, isNvme);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -112,10 +110,12 @@ static RM_STATUS sendBindingsAndReadResults(const RequestFormat& format, const H
     const EntryList<RM_BindingList> wire = makeEntryList(&RM_BindingList::NumberOfEntries, count);
     if (!wire)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    const uint32_t sentSize = size - LAST_FIELD_SIZE;
     SwapBindingData(wire->entries, list->entries, size);  // copies the entries, and converts the copies
-    if (const RM_STATUS failed =
-            request.writeBytes(ENTRIES, wire->entries, sentSize).readBytes(RECEIVED_ENTRIES, wire->entries, sentSize))
+    // The last entry is sent and received without its last field, isNvme, which is only used for ports of this host.
+    const uint32_t sentSize = size - LAST_FIELD_SIZE;
+    request.writeBytes(ENTRIES, wire->entries, sentSize);
+    // readBytes() sends the request, and reads the entries of the reply.
+    if (const RM_STATUS failed = request.readBytes(RECEIVED_ENTRIES, wire->entries, sentSize))
         return failed;
     SwapBindingData(list->entries, wire->entries, size);
     return RM_STATUS_OK;

@@ -37,9 +37,9 @@ constexpr RecordFormat PASSWORD = FORMAT<SentFields<_RM_DHCHAP_PASSWORD>>;
 // Describes a request: its opcode, and the formats of its records.
 struct Command {
     uint16_t opcode;
-    RecordFormat first = {};   // format of the first record in the request
-    RecordFormat second = {};  // format of the second record in the request
-    RecordFormat reply = {};
+    RecordFormat firstFormat = {};   // of the first record in the request
+    RecordFormat secondFormat = {};  // of the second record in the request
+    RecordFormat replyFormat = {};
 };
 
 constexpr Command LIST_ENTITIES = {0x1EE};
@@ -62,7 +62,7 @@ constexpr uint32_t STATUS_OFFSET = 4, DATA_OFFSET = 8;  // offsets in the payloa
 // secrets. Does nothing if the request has no such record.
 void writeDhchapRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& format)
 {
-    if (format.size == 0 || request.markFailedUnless(record, RM_STATUS_ERROR).status())
+    if (format.size == 0 || request.markFailedIfNull(record, RM_STATUS_ERROR).status())
         return;
     constexpr size_t LARGEST_RECORD_SIZE = sizeof(_RM_DHCHAP_PASSWORD);
     uint8_t wire[LARGEST_RECORD_SIZE] = {};
@@ -98,38 +98,45 @@ void markFailedIfSecretIsTooLong(Request& request, const uint8_t* password)
                                  RM_STATUS_ERROR_BAD_DATA);
 }
 
+// Reads the reply to a DH-CHAP command. `list` is the caller's list, or null if the reply contains a record. This
+// record is copied to `output`.
+RM_STATUS readDhchapReply(Request& request, const Command& command, _RM_DHCHAP_ENTITY_LIST* list, void* output)
+{
+    const uint32_t length = request.exchange().replyLength();
+    if (length < CT_GS3_HEADER_SIZE + DATA_OFFSET || length > CT_REPLY_SIZE)
+        return RM_STATUS_ERROR;
+    if (const RM_STATUS failed = request.readStatus(STATUS_OFFSET))
+        return failed;
+    if (list)
+        return request.readList({.count = DATA_OFFSET,
+                                 .entries = DATA_OFFSET + sizeof list->count,
+                                 .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+                                list->entities, &list->count, copyUnchanged);
+    const uint8_t* wire = request.findReplyBytes(DATA_OFFSET, command.replyFormat.size);
+    if (wire && command.opcode == GET_PASSWORD.opcode)
+        markFailedIfSecretIsTooLong(request, wire);
+    if (request.status() == RM_STATUS_OK)
+        convertFieldsByteOrder(output, wire, command.replyFormat.fields);
+    return request.status();
+}
+
 // Sends a DH-CHAP command to the agent. `first` and `second` are the records of the request. `output` receives the
 // record or the list of the reply.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                                const void* second, void* output)
 {
     Request request(ANY_COMMAND.withOpcode(command.opcode), host, port);
-    if (const RM_STATUS failed = request.markFailedUnless(first, RM_STATUS_ERROR).status())
+    if (const RM_STATUS failed = request.markFailedIfNull(first, RM_STATUS_ERROR).status())
         return failed;
     // Only LIST_ENTITIES sends and receives a list. The records of all other commands have a fixed size.
     const bool readsList = command.opcode == LIST_ENTITIES.opcode;
     auto* const list = readsList ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
     if (list)
         writeDhchapEntityList(request, *list);
-    writeDhchapRecord(request, RECORDS_OFFSET, first, command.first);
-    writeDhchapRecord(request, RECORDS_OFFSET + command.first.size, second, command.second);
-    if (const RM_STATUS failed = request.send())
-        return failed;
-
-    const uint32_t length = request.exchange().replyLength();
-    request.markFailedUnless(length >= CT_GS3_HEADER_SIZE + DATA_OFFSET && length <= CT_REPLY_SIZE, RM_STATUS_ERROR)
-        .readStatus(STATUS_OFFSET);
-    if (list)
-        return request.readList({.count = DATA_OFFSET,
-                                 .entries = DATA_OFFSET + sizeof list->count,
-                                 .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-                                list->entities, &list->count, copyUnchanged);
-    const uint8_t* wire = request.findReplyBytes(DATA_OFFSET, command.reply.size);
-    if (wire && command.opcode == GET_PASSWORD.opcode)
-        markFailedIfSecretIsTooLong(request, wire);
-    if (request.status() == RM_STATUS_OK)
-        convertFieldsByteOrder(output, wire, command.reply.fields);
-    return request.status();
+    writeDhchapRecord(request, RECORDS_OFFSET, first, command.firstFormat);
+    writeDhchapRecord(request, RECORDS_OFFSET + command.firstFormat.size, second, command.secondFormat);
+    const RM_STATUS failed = request.send();
+    return failed ? failed : readDhchapReply(request, command, list, output);
 }
 
 // Sends a command that reads no data. (dhchapAuthentication() must keep its name, because the trace lines contain it.)

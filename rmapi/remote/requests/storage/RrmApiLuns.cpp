@@ -28,7 +28,7 @@ RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
     Request request(LUN_LIST, host, port);
     // readWord() sends the request, and reads the number of LUNs, with which the list begins.
     uint32_t count = 0;
-    if (const RM_STATUS failed = request.markFailedUnless(list, RM_STATUS_ERROR_NULL_BUFFER)
+    if (const RM_STATUS failed = request.markFailedIfNull(list, RM_STATUS_ERROR_NULL_BUFFER)
                                      .writeWord(SELECTOR, selector)
                                      .writeName(TARGET, target)
                                      .readWord(LIST, &count))
@@ -106,7 +106,7 @@ RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
     constexpr uint32_t INFO = 4, OPTION = 16, INITIATOR = 36, TARGET = 44;  // offsets in the payload
     // Agents expect the option in little-endian byte order, although all other numbers are big-endian.
     return Request(SET_PRIORITY, host, port)
-        .writeDhchapRecord(INFO, info, convertByFields)
+        .writeRecord(INFO, info, convertByFields)
         .writeWordLe(OPTION, option)
         .writeName(INITIATOR, initiator)
         .writeName(TARGET, target)

@@ -152,7 +152,7 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
                                  _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
 {
     MultipathRequest request(GET_CONTROL, host, port);
-    request.markFailedUnless(control).markFailedUnless(size >= CONTROL_HEADER_SIZE && size <= sizeof *control,
+    request.markFailedIfNull(control).markFailedUnless(size >= CONTROL_HEADER_SIZE && size <= sizeof *control,
                                                        RM_STATUS_ERROR_BAD_DATA);
     // The first word of the record is its type, which decides the size. The first readReply() sends the request. After
     // a failure, the calls below do nothing.
@@ -242,7 +242,7 @@ constexpr uint32_t VALUE_AFTER_STATUS = 8;  // offset in the payload of a reply 
 template <typename Value>
 static RM_STATUS readStatusAndValue(MultipathRequest& request, Value* value)
 {
-    request.markFailedUnless(value);
+    request.markFailedIfNull(value);
     if (request.sendAndCheckReplyLength() == RM_STATUS_OK)
         request.readWords(VALUE_AFTER_STATUS, value, sizeof *value / sizeof(uint32_t));
     return request.readDriverStatus();

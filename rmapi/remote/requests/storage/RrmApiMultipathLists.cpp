@@ -68,7 +68,7 @@ private:
 //
 // A chunk is a part of the list. The request and the reply contain the position of the chunk in the list, in bytes.
 
-constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;  // offsets in the payload
+constexpr uint32_t CHUNK_POSITION_OFFSET = 4, CHUNK_DATA_OFFSET = 8;  // offsets in the payload
 
 constexpr MultipathFormat makeFormatForListInChunks(const char* name, uint16_t opcode, uint32_t size)
 {
@@ -95,7 +95,7 @@ MultipathFormat makeFormatWithReplyCapacity(MultipathFormat format, uint32_t off
 // the chunk from the reply.
 RM_STATUS requestListChunk(MultipathRequest& request, const MultipathFormat& format, uint64_t offset)
 {
-    request.writeWord(CHUNK_OFFSET, uint32_t(offset));
+    request.writeWord(CHUNK_POSITION_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
         return failed;
     if (const RM_STATUS failed = request.checkReplyLength()) {
@@ -109,7 +109,7 @@ RM_STATUS requestListChunk(MultipathRequest& request, const MultipathFormat& for
 // Returns true if the reply contains the requested chunk, and not another one.
 bool hasRequestedChunk(const MultipathRequest& request, uint64_t offset)
 {
-    return request.readReplyPayloadFrom(CHUNK_OFFSET).u32be() == offset;
+    return request.readReplyPayloadFrom(CHUNK_POSITION_OFFSET).u32be() == offset;
 }
 
 // Reads all chunks after the first one. A chunk can end in the middle of an entry.
@@ -118,12 +118,13 @@ RM_STATUS readFurtherListChunks(const MultipathFormat& listFormat, const HBA_NAM
 {
     const uint64_t total = list.getWireSizeForEntries(list.count());
     while (received < total) {
-        const MultipathFormat chunkFormat = makeFormatWithReplyCapacity(listFormat, CHUNK_DATA, total - received);
+        const MultipathFormat chunkFormat =
+            makeFormatWithReplyCapacity(listFormat, CHUNK_DATA_OFFSET, total - received);
         MultipathRequest request(chunkFormat, host, port);
         if (const RM_STATUS failed = requestListChunk(request, chunkFormat, received))
             return failed;
         const size_t size = hasRequestedChunk(request, received)
-                                ? list.copyWords(request.readReplyPayloadFrom(CHUNK_DATA), received)
+                                ? list.copyWords(request.readReplyPayloadFrom(CHUNK_DATA_OFFSET), received)
                                 : 0;
         if (size == 0)
             return RM_STATUS_ERROR_BAD_DATA;
@@ -139,23 +140,24 @@ RM_STATUS readListInChunks(const MultipathFormat& listFormat, const HBA_NAME& ho
                            CallersList list, bool sendsNeededCapacity)
 {
     const MultipathFormat chunkFormat =
-        makeFormatWithReplyCapacity(listFormat, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
+        makeFormatWithReplyCapacity(listFormat, CHUNK_DATA_OFFSET, list.getWireSizeForEntries(list.capacity()));
     MultipathRequest request(chunkFormat, host, port);
     // The header of the caller's list can select what to read, for example the route whose paths are needed.
-    list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
+    list.writeHeaderAndFirstEntry(request, CHUNK_DATA_OFFSET);
     const RM_STATUS failed = requestListChunk(request, chunkFormat, 0);
-    const ByteReader data = request.readReplyPayloadFrom(CHUNK_DATA);
+    const ByteReader data = request.readReplyPayloadFrom(CHUNK_DATA_OFFSET);
     const bool hasListHeader = data.remaining() >= list.getSizeForEntries(0);
-    if (failed == MPL_BUFFER_TOO_SMALL && sendsNeededCapacity && hasListHeader) {
+    if (failed) {
         const auto sizeWithFirstEntry = size_t(list.getSizeForEntries(1));
-        list.copyWords(data, 0, sizeWithFirstEntry);
-    }
-    if (failed)
+        if (failed == MPL_BUFFER_TOO_SMALL && sendsNeededCapacity && hasListHeader)
+            list.copyWords(data, 0, sizeWithFirstEntry);
         return failed;
+    }
     if (!hasListHeader)
         return RM_STATUS_ERROR_BAD_DATA;
 
-    const size_t received = list.copyWords(data, 0);  // also copies the count, which is in the header
+    // Copy the header, which contains the count, and as many entries as fit.
+    const size_t received = list.copyWords(data, 0);
     if (list.count() > list.capacity())
         return MPL_BUFFER_TOO_SMALL;
     if (!hasRequestedChunk(request, 0))
@@ -283,17 +285,19 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
     format.minReplyLength = MIN_REPLY_LENGTH;
     format.maxReplyLength = UINT32_MAX;
     MultipathRequest request(format, host, port);
-    if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
+    if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)  // the constructor allocates the buffers
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
-    if (const RM_STATUS failed = request.markFailedUnless(types).writeWord(LIST_OFFSET, MPL_MAX_CONTROL_TYPES).status())
+    request.markFailedIfNull(types);
+    if (const RM_STATUS failed = request.writeWord(LIST_OFFSET, MPL_MAX_CONTROL_TYPES).status())
         return failed;
     const RM_STATUS failed = request.sendAndCheckReplyLength();
     if (!request.hasReply()) {
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: bad response");
         return RM_STATUS_ERROR_BAD_DATA;
     }
+    if (failed)
+        return failed;
     // The reply has space for MPL_MAX_CONTROL_TYPES entries. If the agent sends a larger count, copyWholeList() fails.
-    return failed ? failed
-                  : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count)
-                        .copyWholeList(request.readReplyPayloadFrom(LIST_OFFSET));
+    CallersList list(*types, &_RM_MPL_CONTROL_TYPES::count);
+    return list.copyWholeList(request.readReplyPayloadFrom(LIST_OFFSET));
 }

@@ -59,7 +59,7 @@ static RM_STATUS requestPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST
 RM_STATUS RRM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
     Request request(PRIORITY_LEVELS, host, port);
-    if (const RM_STATUS failed = request.markFailedUnless(list).status())
+    if (const RM_STATUS failed = request.markFailedIfNull(list).status())
         return failed;
     const RM_STATUS status = requestPriorityLevels(request, *list);
     if (status == RM_STATUS_OK)

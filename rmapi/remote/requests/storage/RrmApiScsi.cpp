@@ -20,7 +20,7 @@ static RM_STATUS getTargetMappingReplyStatus(const CtExchange& exchange)
 }
 
 constexpr PagedListFormat TARGET_MAPPING = {.opcode = 0x161,
-                                            .countRule = getTargetMappingReplyStatus,
+                                            .getCountReplyStatus = getTargetMappingReplyStatus,
                                             .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
 
 RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
@@ -61,7 +61,7 @@ RM_STATUS checkScsiReplyStrictly(const CtExchange& exchange)
 // A SCSI command, and the request that makes a remote host send it.
 struct Command {
     RequestFormat format;
-    ScsiData data;
+    ScsiData dataKind;
     uint32_t minResponseSize;
     // If the data do not fit into the caller's buffer, this library copies only their beginning, and returns this
     // status.
@@ -127,11 +127,11 @@ RM_STATUS sendScsiCommand(const Command& command, const Destination& to, const S
         return status;
     const ReceivedScsiData received = getReceivedScsiData(request);
     if (status == RM_STATUS_OK)
-        return copyScsiReplyToBuffer(command.data, received, response, status, command.statusIfDataCut);
+        return copyScsiReplyToBuffer(command.dataKind, received, response, status, command.statusIfDataCut);
     // The reply contains sense data.
-    return command.maySenseBeCut || received.length <= sense.size
-               ? copyScsiReplyToBuffer(ScsiData::Sense, received, sense, status)
-               : RM_STATUS_ERROR;
+    if (received.length > sense.size && !command.maySenseBeCut)
+        return RM_STATUS_ERROR;
+    return copyScsiReplyToBuffer(ScsiData::Sense, received, sense, status);
 }
 
 }  // namespace

@@ -188,7 +188,7 @@ TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 TEST_F(RemoteAttributes, ReturnsTheStatusOfARefusal)
 {
     // Functions for attributes return the explanation. Functions for statistics return the vendor byte if the reason is
-    // REASON_VENDOR, and otherwise the general error.
+    // REASON_VENDOR. If there is no such code, or if it is 0, the functions return the general error.
     //
     // There are two exceptions. RRM_GetServerAttributes() always returns the general error.
     // RRM_GetDiscoveryAttributes() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.

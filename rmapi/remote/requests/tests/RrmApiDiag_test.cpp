@@ -278,7 +278,8 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     // Each payload begins with an unused word.
     const std::string unusedWord = formatZeros(4);
 
-    // The agent reports 255 (0xff) D_Port phases, but a test has at most 32. Zeros fill the rest of the record.
+    // The agent reports 255 (0xff) D_Port phases, but a test has at most 32. This payload has a second unused word.
+    // Zeros fill the rest of the record.
     const std::string commonResults = formatZeros(sizeof(rm_diag_results));
     const std::string overallResult = "01", phaseCount = "ff", unused = "0000";
     constexpr size_t COUNTS_SIZE = 4;  // of the three fields above
@@ -298,14 +299,17 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route), RM_STATUS_OK);
     EXPECT_EQ(route.HopCount, 20u);
 
-    // A loop map with more than 128 entries is rejected as bad data. A load list (of flash programs) with more than 64
-    // entries is rejected with the general error.
-    agent.sendOrder(
-        formatOrderToReplyWithPayload(opcodes::LOOP_MAP, unusedWord + formatWord(128 + 1) + formatZeros(128 * 4)));
+    // A loop map with too many entries is rejected as bad data.
+    constexpr uint32_t MAX_LOOP_ENTRIES = 128, LOOP_ENTRY_SIZE = 4;
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::LOOP_MAP,
+        unusedWord + formatWord(MAX_LOOP_ENTRIES + 1) + formatZeros(MAX_LOOP_ENTRIES * LOOP_ENTRY_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoopMap(host, PORT, &map), RM_STATUS_ERROR_BAD_DATA);
-    constexpr size_t PROGRAM_SIZE = 100;
-    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FLASH_PROGRAMS,
-                                                  unusedWord + formatWord(64 + 1) + formatZeros(64 * PROGRAM_SIZE)));
+
+    // A load list (of flash programs) with too many entries is rejected with the general error.
+    constexpr uint32_t MAX_PROGRAMS = 64, PROGRAM_SIZE = 100;
+    agent.sendOrder(formatOrderToReplyWithPayload(
+        opcodes::FLASH_PROGRAMS, unusedWord + formatWord(MAX_PROGRAMS + 1) + formatZeros(MAX_PROGRAMS * PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR);
 
     // The load list reports two entries, but contains only one.
@@ -337,9 +341,9 @@ TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
 
 TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
 {
-    // The library finds the type of the adapter in its attributes: their number, and the tag, length and value of each
-    // one. If the adapter is too hot, the agent refuses the request, but still sends them. Agents with a DiagVersion
-    // below 2 do not send all registers.
+    // The library finds the type of the adapter in its attributes. Here, the adapter is too hot. So the agent refuses
+    // the request, but still sends the attributes: their number, and the tag, length and value of each one. An agent
+    // sends all registers if its DiagVersion is at least 2.
     const std::string unusedWord = formatZeros(4);  // at the beginning of each payload
     const std::string diagVersion = "0220 0004 00000002", deviceId = "020e 0004 0000f100";
     agent.sendOrder(formatReplyOrder(opcodes::ADAPTER_ATTRIBUTES,
@@ -350,8 +354,9 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
     // The agent also reports that the adapter supports the request for registers, and sends 79 registers. The values of
     // the registers do not matter.
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FEATURE, unusedWord + formatWord(1)));
+    const std::string deviceAndVendorId = "f100fd0f", otherRegisters = formatZeros(78 * 4);
     agent.sendOrder(
-        formatOrderToReplyWithPayload(opcodes::PCI_REGISTERS, unusedWord + "f100fd0f" + formatZeros(78 * 4)));
+        formatOrderToReplyWithPayload(opcodes::PCI_REGISTERS, unusedWord + deviceAndVendorId + otherRegisters));
     constexpr int32_t KIND_OF_PELLIX = 5;  // the family of adapters with this device id
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
@@ -359,7 +364,7 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
 
     // The features cannot be read, so the call fails. The library must not use the older request for registers, because
     // the port may be a NIC or iSCSI function, which does not support that request.
-    agent.replyNormallyTo(opcodes::FEATURE);
+    agent.replyNormallyTo(opcodes::FEATURE);  // cancels the order above
     constexpr uint32_t UNUSED_VENDOR_BYTE = 1;
     agent.sendOrder(
         formatRefuseOrder(opcodes::FEATURE, {.explanation = RM_STATUS_ERROR, .vendorByte = UNUSED_VENDOR_BYTE}));

@@ -36,9 +36,9 @@ TEST_F(RemoteCapabilities, ReadsTheFeaturesOfAPort)
     EXPECT_EQ(formatHex(received[0].substr(CT_GS3_HEADER_SIZE)),
               PAYLOAD_MARK + formatWord(TAG_FOR_AGENTS) + formatHex(FC_PORT) + formatHex(agent.host()));
 
-    // Read all features into a list that is one byte longer. The last byte must not change.
+    // Read all features into a list with space for one more. The last byte must not change.
     constexpr uint8_t UNCHANGED = 0xAA;
-    constexpr uint32_t ALL_FEATURES = 512;
+    constexpr uint32_t ALL_FEATURES = 512;  // the expected value of FEATURE_COUNT
     uint8_t values[ALL_FEATURES + 1];
     memset(values, UNCHANGED, sizeof values);
     ASSERT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, FEATURE_COUNT, values), RM_STATUS_OK);
@@ -58,15 +58,16 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
     // The variables for the features must not change.
     constexpr uint8_t UNCHANGED = 9;
     uint32_t value = UNCHANGED;
-    constexpr uint32_t COUNT = 4;  // how many features the test reads at once; any number will do
-    uint8_t values[COUNT] = {UNCHANGED};
+    constexpr uint32_t COUNT = 4;         // how many features the test reads at once; any number will do
+    uint8_t values[COUNT] = {UNCHANGED};  // only the first value is checked
 
     // An unknown feature, and a port that the remote host does not have.
     constexpr HBA_NAME UNKNOWN_PORT = PORT;
     EXPECT_EQ(readFeature(FEATURE_COUNT, value), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), UNKNOWN_PORT, COUNT, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
-    // The agent refuses the request for one feature and the request for all features, or its replies are too short.
+    // The agent refuses the request for one feature and the request for all features, or its replies are too short. The
+    // library must ignore the codes whose names begin with UNUSED.
     constexpr uint8_t UNUSED_VENDOR_BYTE = 5;
     constexpr RM_STATUS UNUSED_EXPLANATION = RM_STATUS_ERROR_WWN_FORMAT;
     const auto refuseBoth = [](const Refusal& refusal) {
@@ -96,7 +97,7 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
             agent.sendOrder(order);
         EXPECT_EQ(readFeature(FEATURE_RESET, value), row.status);
         EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, COUNT, values), row.status);
-        agent.replyNormally();
+        agent.replyNormally();  // also clears the list of received requests
     }
     EXPECT_EQ(value, UNCHANGED);
     EXPECT_EQ(values[0], UNCHANGED);

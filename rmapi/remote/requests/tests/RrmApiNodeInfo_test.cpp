@@ -121,7 +121,8 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 
 TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
-    // In these rows, the pages do not match the number of targets that was read before.
+    // In these rows, the pages do not match the number of targets that was read before. A page has up to 16 targets.
+    // The order "surplus" increases the reported number.
     //
     // The texts in the log must not change, although some are not logical: for an empty page, "< 0" means that the
     // length must be above 0.
@@ -144,7 +145,8 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
          .order = "surplus 4294967294",  // -2 in 32 bits
          .status = RM_STATUS_ERROR_BAD_DATA,
          .targets = 32,
-         .log = "Loop# 3: returned data length (4544) > remaining size (3408)"},  // 8 and 6 entries
+         // The page has 8 entries, but only 6 are missing in the list.
+         .log = "Loop# 3: returned data length (4544) > remaining size (3408)"},
         {.scenario = "a page that ends within an entry",
          .order = formatPageOfSize(ENTRY_SIZE - 1),
          .status = RM_STATUS_ERROR_BAD_DATA,
@@ -196,8 +198,7 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 
 TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 {
-    // In these rows, the request for the number of targets fails. The texts in the log must not change. So "0 > request
-    // length" also stands for a reply that is too short.
+    // In these rows, the request for the number of targets fails. The library expects replies of up to 9216 bytes.
     constexpr uint32_t UNUSED_EXPLANATION = 5;
     const struct {
         const char* scenario;
@@ -213,7 +214,8 @@ TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
         {"unknown command",
          formatRefuseOrder(opcodes::TARGETS, {.reason = REASON_UNKNOWN_COMMAND, .explanation = UNUSED_EXPLANATION}),
          RM_STATUS_ERROR_NOT_SUPPORTED, ""},
-        // The count is the fifth word of the payload, but this payload has only four words.
+        // The count is the fifth word of the payload, but this payload has only four words. The text in the log is
+        // misleading, but must not change.
         {"reply without the count", formatOrderToReplyWithPayload(opcodes::TARGETS, formatZeros(16)),
          RM_STATUS_ERROR_BAD_DATA, "initreq - returned data length 0 (0x0) > request length 9216 for host 10.46.0.2"},
         // With the header of 104 bytes, this reply has 9304 bytes.

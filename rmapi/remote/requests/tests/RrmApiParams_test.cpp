@@ -131,10 +131,10 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
     const auto formatReply = [&](const std::string& parameters) {
         return formatOrderToReplyWithPayload(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);
     };
-    const auto formatRefusal = [](uint32_t vendorByte) {
+    const auto formatRefusal = [](RM_STATUS status) {
         constexpr uint32_t UNUSED_EXPLANATION = 5;
         return formatRefuseOrder(opcodes::DRIVER_PARAMETERS,
-                                 {.explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte, .statusWord = 0});
+                                 {.explanation = UNUSED_EXPLANATION, .vendorByte = status, .statusWord = 0});
     };
     // The library's buffer for the reply has space for 160 parameters. So it receives only a part of a reply with MANY
     // parameters.
@@ -145,7 +145,7 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
         std::string order;
         uint32_t capacity;
         RM_STATUS status;
-        uint32_t count;
+        uint32_t expectedCount;
     } rows[] = {
         {"no data", formatReply(""), CAPACITY, RM_STATUS_ERROR_BAD_DATA, CAPACITY},
         {"less than a parameter", formatReply("00000000"), CAPACITY, RM_STATUS_ERROR, 0},
@@ -160,7 +160,7 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
-        readAndCheckList<RM_DriverParam>(RRM_GetDriverParams, row.capacity, row.status, row.count);
+        readAndCheckList<RM_DriverParam>(RRM_GetDriverParams, row.capacity, row.status, row.expectedCount);
         agent.replyNormally();
     }
 }
@@ -208,13 +208,16 @@ TEST_F(RemoteParams, ReportsFailuresOfFirmwareParametersAndStatistics)
         return formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER,
                                  {.reason = reason, .explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte});
     };
-    // This refusal also says what would make the change take effect.
+    // This refusal also says what would make the change take effect. The little-endian number 5 is the first word after
+    // the header and PAYLOAD_MARK.
+    constexpr uint32_t ACTIVATION = 0x05000000;
+    constexpr size_t ACTIVATION_POSITION = 108;
     const std::string refuseWithActivation =
         formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER, {.reason = REASON_OTHER,
                                                             .explanation = UNUSED_EXPLANATION,
                                                             .vendorByte = RM_STATUS_ERROR_PARAM_VALUE,
-                                                            .statusWord = 0x05000000,  // a little-endian 5
-                                                            .statusWordPosition = 108});
+                                                            .statusWord = ACTIVATION,
+                                                            .statusWordPosition = ACTIVATION_POSITION});
     const struct {
         const char* scenario;
         std::string order;

@@ -66,16 +66,9 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
 
 TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
 {
-    // The functions whose requests the agent refuses below
-    const auto reset = [&] { return RRM_ResetHBA(host, PORT, 1); };
-    const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
-    const auto readStatus = [&] { return RRM_GetStatus(host, PORT, 1); };
-    const auto readVersion = [&] { return RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion); };
-    const auto readBindingSupport = [&] { return RRM_GetBindingSupport(host, PORT, 0, &support); };
-    const auto startDiscovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
-
     // A refusal contains an error code in the vendor byte or in the status word. Each kind of request uses only one of
-    // these two fields, and only with certain reasons. No function may return the explanation.
+    // these two fields, and only with certain reasons. No function may return the explanation. If the agent does not
+    // support the request, some functions return only the general error.
     constexpr uint8_t UNUSED_EXPLANATION = 5, NO_SUCH_PORT = 0x10;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED,
                         RESOURCES = RM_STATUS_ERROR_RESOURCES, BOOT_ENABLED = RM_STATUS_ERROR_BOOT_ENABLED,
@@ -91,36 +84,42 @@ TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
         const char* opcode;
         std::vector<Row> rows;
     } functions[] = {
+        // Uses the vendor byte, with any reason
         {"RRM_ResetHBA",
-         reset,
+         [&] { return RRM_ResetHBA(host, PORT, 1); },
          opcodes::RESET,
          {{"no such port", {.reason = REASON_VENDOR, .vendorByte = NO_SUCH_PORT}, RM_STATUS_ERROR_WWN_FORMAT},
           {"error code", {.reason = REASON_OTHER, .vendorByte = RESOURCES}, RESOURCES},
           {"unknown command", {.reason = REASON_UNKNOWN_COMMAND}, NOT_SUPPORTED},
           {"no error code", {.reason = REASON_VENDOR}, ERROR}}},
+        // Uses the vendor byte, only with REASON_VENDOR
         {"RRM_SetPortEnabled",
-         enable,
+         [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); },
          opcodes::SET_PORT_ENABLED,
          {{"error code", {.reason = REASON_VENDOR, .vendorByte = BOOT_ENABLED}, BOOT_ENABLED},
           {"error code with another reason", {.reason = REASON_OTHER, .vendorByte = BOOT_ENABLED}, ERROR},
           {"no error code", {.reason = REASON_VENDOR}, ERROR}}},
+        // Uses no error code
         {"RRM_GetStatus",
-         readStatus,
+         [&] { return RRM_GetStatus(host, PORT, 1); },
          READ_STATUS,
          {{"unknown command", {.reason = REASON_UNKNOWN_COMMAND, .vendorByte = ILLEGAL_INDEX}, NOT_SUPPORTED},
           {"unused error code", {.reason = REASON_VENDOR, .vendorByte = ILLEGAL_INDEX}, ERROR}}},
+        // Uses the vendor byte, only with REASON_VENDOR
         {"RRM_getKdlLibraryVersion",
-         readVersion,
+         [&] { return RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion); },
          opcodes::DRIVER_LIBRARY_VERSION,
          {{"error code", {.reason = REASON_VENDOR, .vendorByte = ILLEGAL_INDEX}, ILLEGAL_INDEX},
           {"unknown command", {.reason = REASON_UNKNOWN_COMMAND, .vendorByte = ILLEGAL_INDEX}, ERROR}}},
+        // Uses the vendor byte, with any reason
         {"RRM_GetBindingSupport",
-         readBindingSupport,
+         [&] { return RRM_GetBindingSupport(host, PORT, 0, &support); },
          opcodes::BINDING_SUPPORT,
          {{"error code", {.reason = REASON_OTHER, .vendorByte = ILLEGAL_INDEX}, ILLEGAL_INDEX},
           {"unknown command", {.reason = REASON_UNKNOWN_COMMAND}, NOT_SUPPORTED}}},
+        // Uses the status word, only with REASON_VENDOR
         {"RRM_StartDiscoveryDaemon",
-         startDiscovery,
+         [&] { return RRM_StartDiscoveryDaemon(host, 0); },
          START_DISCOVERY,
          {{"error code in the status word",
            {.reason = REASON_VENDOR, .vendorByte = ILLEGAL_INDEX, .statusWord = RIZSEC_MODULE},

@@ -56,9 +56,9 @@ TEST_F(RemotePorts, ListsThePortsOfAHost)
 
 TEST_F(RemotePorts, ReadsTheDriverTypeAndClearsTheCounters)
 {
-    constexpr uint32_t UNUSED_EXPLANATION = 5;
+    constexpr uint32_t UNUSED_EXPLANATION = 5;  // the functions must not return this byte of a refusal
 
-    // The driver type is the second word of the reply. This reply ends within the word.
+    // Read the driver type, which is the second word of the payload. This reply ends within the word.
     constexpr uint32_t UNCHANGED = 77;
     uint32_t type = UNCHANGED;
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::DRIVER_TYPE, "00000000 000000"));
@@ -71,8 +71,10 @@ TEST_F(RemotePorts, ReadsTheDriverTypeAndClearsTheCounters)
     EXPECT_EQ(type, 5u);
 
     // The agent refuses the request. The function does not return the vendor byte.
+    constexpr uint32_t UNUSED_VENDOR_BYTE = 6;
     agent.replyNormally();
-    agent.sendOrder(formatRefuseOrder(opcodes::DRIVER_TYPE, {.explanation = UNUSED_EXPLANATION, .vendorByte = 6}));
+    agent.sendOrder(
+        formatRefuseOrder(opcodes::DRIVER_TYPE, {.explanation = UNUSED_EXPLANATION, .vendorByte = UNUSED_VENDOR_BYTE}));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), RM_STATUS_ERROR);
 
     // Clear the counters. The agent accepts the request.

@@ -125,7 +125,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
 {
     // Virtual ports: two words that are not used, the number of entries, and the entries. An entry has 24 bytes, whose
     // values do not matter.
-    const std::string twoPorts = "00000000 00000000 00000002", port(2 * 24, '5'), partOfPort(2 * 2, '5');
+    const std::string headerForTwoPorts = "00000000 00000000 00000002", port(2 * 24, '5'), partOfPort(2 * 2, '5');
     const struct {
         const char* scenario;
         std::string payload;
@@ -133,11 +133,11 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
         RM_STATUS status;
         uint32_t count;  // the count in the reply, or the unchanged capacity if the reply contains bad data
     } portRows[] = {
-        {"as many entries as fit", twoPorts + port + port, 2, RM_STATUS_OK, 2},
-        {"more entries than fit", twoPorts + port + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
-        {"a larger count, but only the entries that fit", twoPorts + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
-        {"a list with the capacity 0", twoPorts + port + port, 0, RM_STATUS_ERROR_MORE_DATA, 2},
-        {"a reply that ends within an entry", twoPorts + port + partOfPort, 2, RM_STATUS_ERROR_BAD_DATA, 2},
+        {"as many entries as fit", headerForTwoPorts + port + port, 2, RM_STATUS_OK, 2},
+        {"more entries than fit", headerForTwoPorts + port + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
+        {"a larger count, but only the entries that fit", headerForTwoPorts + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
+        {"a list with the capacity 0", headerForTwoPorts + port + port, 0, RM_STATUS_ERROR_MORE_DATA, 2},
+        {"a reply that ends within an entry", headerForTwoPorts + port + partOfPort, 2, RM_STATUS_ERROR_BAD_DATA, 2},
         {"fewer entries than the count says", "00000000 00000000 ffffffff" + port, 2, RM_STATUS_ERROR_BAD_DATA, 2},
         {"a reply without a count", "00000000 00000000", 2, RM_STATUS_ERROR_BAD_DATA, 2},
     };
@@ -181,7 +181,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
     // The agent sends two normal pages, which are full, and then an empty page. The entries of the first two pages must
     // remain.
     agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_PORT_TARGETS, unused + "00000000"));
-    agent.sendOrder(formatSkipOrder(opcodes::VIRTUAL_PORT_TARGETS, 2));
+    agent.sendOrder(formatSkipOrder(opcodes::VIRTUAL_PORT_TARGETS, 2));  // first reply normally to two requests
     TargetList all(64);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST_VIRTUAL_PORT, all.list()), RM_STATUS_OK);
     EXPECT_EQ(all.count(), 2 * TARGETS_IN_REPLY);
@@ -229,8 +229,8 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctionsAndReportsFailures)
     ASSERT_EQ(functions.count(), 3u);
     EXPECT_EQ(functions[2], (HBA_NAME{{0x02, 0, 0, 0, 0, 2}}));
 
-    // The list is too small. Normally, the agent accepts the request, and the library notices this. After the order
-    // "tight", the agent refuses the request with RM_STATUS_ERROR_MORE_DATA.
+    // The list is too small. Normally, the agent accepts the request, and the library returns the error. After the
+    // order "tight", the agent refuses the request with RM_STATUS_ERROR_MORE_DATA.
     FunctionList few(2), none(0);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(few.count(), 3u);
@@ -248,7 +248,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctionsAndReportsFailures)
     agent.sendOrder(formatRefuseOrder(opcodes::VIRTUAL_FUNCTIONS, {.reason = REASON_UNKNOWN_COMMAND}));
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // The reply contains three functions, but reports five.
+    // The reply contains three functions, but reports five. So the fourth one is missing, for which the list has space.
     agent.replyNormally();
     agent.sendOrder("surplus 2");
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, FunctionList(4).list()), RM_STATUS_ERROR_BAD_DATA);

@@ -229,19 +229,21 @@ TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
 
 TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 {
+    // The client gets the lowest free file descriptor for its next connection. A copy of another descriptor, which is
+    // closed at once, shows which number this is.
+    const auto getNextDescriptor = [this] { return Descriptor(dup(peer.fd())).get(); };
+
     // The peer closes its socket without reading all data, which resets the connection. In the second round, an earlier
     // shutdown() makes the client's write fail with a different error.
     for (const bool shutsDownFirst : {false, true}) {
         SCOPED_TRACE(shutsDownFirst ? "after the end of the replies" : "with a reset only");
-        // The client will get the lowest free file descriptor for its next connection. A copy of another descriptor
-        // shows which number this is.
-        const int clientSocket = Descriptor(dup(peer.fd())).get();
+        const int clientSocket = getNextDescriptor();
         const uint32_t connection = open();
         PlainSocket leaving = listener.accept();
 
         // The client has written the first request, is writing the second one, and has not begun with the third one.
         Exchange written(connection, "0"), halfWritten(connection, std::string(16 << 20, 'x')), queued(connection, "2");
-        leaving.read(1);
+        leaving.read(1);  // waits for the first request, and leaves the rest unread
         if (shutsDownFirst)
             shutdown(leaving.fd(), SHUT_WR);
         leaving.close();

@@ -114,6 +114,14 @@ TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
     }
 }
 
+// Replies to each request with makeReply(request), like the server of the fixture, until the client closes the
+// connection.
+static void replyUntilClosed(const PlainSocket& client)
+{
+    for (std::string frame; !(frame = client.readFrame()).empty();)
+        client.write(makeFrame(PlainSocket::tagIn(frame), makeReply(frame.substr(OOB_HEADER_SIZE))));
+}
+
 TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
 {
     // The client has as many connections to the server as the server accepts, and two connections to another server.
@@ -126,33 +134,31 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
         const bool isOther = i >= OOB_MAX_SERVER_CONNECTIONS;
         handles.push_back(open(isOther ? OTHER_PORT : TEST_PORT));
         if (isOther)
-            otherServer.emplace_back([client = other.accept()] {
-                for (std::string frame; !(frame = client.readFrame()).empty();)
-                    client.write(makeFrame(PlainSocket::tagIn(frame), makeReply(frame.substr(OOB_HEADER_SIZE))));
-            });
+            otherServer.emplace_back([client = other.accept()] { replyUntilClosed(client); });
     }
 
-    // A thread for each connection sends as many requests at the same time as possible. Each request has a different
-    // text and a different length.
+    // Returns the text of request i. It ends with a number that no other request has at the same time, because i is
+    // smaller than OOB_MAX_REQUESTS.
+    const auto makeRequestText = [](uint32_t handle, int i) {
+        return std::string(i * 500, 'x') + std::to_string(handle * OOB_MAX_REQUESTS + i);
+    };
+
+    // A thread for each connection sends as many requests at the same time as possible.
     constexpr int ROUNDS = 10;
     std::atomic<int> replyCount = 0;
     std::vector<std::thread> callers;
     for (const uint32_t handle : handles)
-        callers.emplace_back([handle, &replyCount] {
+        callers.emplace_back([handle, &replyCount, makeRequestText] {
             constexpr uint32_t REPLY_CAPACITY = 10000, TIMEOUT_SECONDS = 60;
             for (int round = 0; round < ROUNDS; ++round) {
                 std::deque<Exchange> exchanges;
-                // Returns the text of request i. It ends with a number that no other request has at the same time,
-                // because i is smaller than OOB_MAX_REQUESTS.
-                const auto text = [=](int i) {
-                    return std::string(i * 500, 'x') + std::to_string(handle * OOB_MAX_REQUESTS + i);
-                };
-                for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
-                    ASSERT_EQ(exchanges.emplace_back(handle, text(i), REPLY_CAPACITY, TIMEOUT_SECONDS).sendStatus,
-                              OOB_QUEUED);
+                for (int i = 0; i < OOB_MAX_REQUESTS; ++i) {
+                    exchanges.emplace_back(handle, makeRequestText(handle, i), REPLY_CAPACITY, TIMEOUT_SECONDS);
+                    ASSERT_EQ(exchanges.back().sendStatus, OOB_QUEUED);
+                }
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i) {
                     ASSERT_EQ(exchanges[i].wait(), OOB_OK);
-                    ASSERT_EQ(exchanges[i].reply(), makeReply(text(i)));
+                    ASSERT_EQ(exchanges[i].reply(), makeReply(makeRequestText(handle, i)));
                     ++replyCount;
                 }
             }

@@ -38,7 +38,7 @@ enum Command : uint16_t {
 
 // The lengths of the payloads of requests.
 constexpr uint32_t NO_PAYLOAD = 0, PORT_NUMBER_LENGTH = 16, PORT_NAMES_LENGTH = 4, BOOT_STATE_LENGTH = 4;
-constexpr uint32_t BEACON_LENGTH = 20, EEPROM_LENGTH = 8, PROFILE_LENGTH = 4, FEC_REGISTERS_LENGTH = 88;
+constexpr uint32_t BEACON_LENGTH = 20, EEPROM_REQUEST_LENGTH = 8, PROFILE_LENGTH = 4, FEC_REGISTERS_LENGTH = 88;
 constexpr uint32_t DIAGNOSTICS_LENGTH = 4, DPORT_CONTROL_LENGTH = 20, DPORT_RESULTS_LENGTH = 4, TRUNK_MODE_LENGTH = 12;
 
 // Mailbox commands.
@@ -394,7 +394,7 @@ TEST_F(Config, AdapterReportsVersionsPortNamesAndFlashChip)
     // another company. The value 0 means no.
     constexpr uint8_t MADE_FOR_OTHER_COMPANY = 20;
     constexpr size_t FEATURE_VALUE = 8;           // byte offset
-    constexpr uint32_t LENGTH_WITHOUT_VALUE = 8;  // length of the payload
+    constexpr uint32_t LENGTH_WITHOUT_VALUE = 8;  // length of the request; the response also contains the value
     EXPECT_EQ(sendRequest(port, {SET_FEATURE, LENGTH_WITHOUT_VALUE, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE],
               0);
 
@@ -487,7 +487,7 @@ TEST_F(Config, EepromIsReadInPieces)
     constexpr uint32_t EEPROM_SIZE = 1536, PIECE_SIZE = 128;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const auto readPiece = [&](uint32_t offset) {
-        return sendRequest(port, {READ_EEPROM, EEPROM_LENGTH, makeWords({PIECE_SIZE, offset})});
+        return sendRequest(port, {READ_EEPROM, EEPROM_REQUEST_LENGTH, makeWords({PIECE_SIZE, offset})});
     };
     Bytes image;
     for (uint32_t offset = 0; offset < EEPROM_SIZE; offset += PIECE_SIZE) {
@@ -506,8 +506,8 @@ TEST_F(Config, EepromIsReadInPieces)
     EXPECT_EQ(readText(FIRST_HALF) + readText(SECOND_HALF), std::string(port->serialNumber) + "  ");
 
     // The list of names contains the WWPN of each port. This port is the second one of its adapter.
-    constexpr size_t PORT_NAMES = 270, NAME_SIZE = 8;
-    const auto name = image.begin() + PORT_NAMES + NAME_SIZE;
+    constexpr size_t PORT_NAMES = 270, NAME_SIZE = 8, PORT_INDEX = 1;
+    const auto name = image.begin() + PORT_NAMES + PORT_INDEX * NAME_SIZE;
     EXPECT_EQ(Bytes(name, name + NAME_SIZE), Bytes(port->factoryWwpn, port->factoryWwpn + NAME_SIZE));
 
     EXPECT_EQ(formatOutcome(readPiece(EEPROM_SIZE)), BAD_FIELD) << "a read beyond the end must fail";
@@ -574,7 +574,7 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
 
     // A D_Port test needs the diagnostic state of the link. The request for this state must identify the port by its
     // number, and by the bit for Fibre Channel.
-    constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT = 0;
+    constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT = FIRST_PORT & 0x3F;
     const auto switchDiagnosticsOn = [&](uint8_t portField) {
         return formatOutcome(sendRequest(port, {SET_DIAGNOSTICS, DIAGNOSTICS_LENGTH, {SWITCH_ON, UNUSED, portField}}));
     };
@@ -582,7 +582,8 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     EXPECT_EQ(switchDiagnosticsOn(FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT), BAD_FIELD);
     EXPECT_EQ(switchDiagnosticsOn(FIRST_PORT), DONE);
 
-    // The first byte of the control command consists of the mode and two flags.
+    // The first byte of the control command consists of the mode and two flags. NO_START has an effect only in the mode
+    // START_TEST. But programs also send it in the other modes.
     constexpr uint8_t SET_DYNAMIC_MODE = 1 << 1, START_TEST = 2 << 1, QUERY = 3 << 1;  // modes
     constexpr uint8_t NO_START = 0x01, DYNAMIC = 0x10;                                 // flags
     const auto makeControlRequest = [](uint8_t modeAndFlags) {

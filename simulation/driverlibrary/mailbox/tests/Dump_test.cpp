@@ -143,21 +143,21 @@ TEST_F(Dump, OtherProcessesReadWrittenRegion)
 {
     constexpr uint16_t BOOT_REGION = 8, UNKNOWN_REGION = 200;
     const sim::Port& port = this->port(PELLIX);
-    TestMailbox mailbox(NO_COMMAND);
+    TestMailbox reply(NO_COMMAND);
     Bytes content;
 
     // Both reads fail, with different statuses. The boot region exists, but was never written. An adapter has no region
     // with the number 200.
-    EXPECT_EQ(readRegionOrTransceiver(port, REGION, BOOT_REGION, content, mailbox), KDL_MAILBOX_FAILED);
-    EXPECT_EQ(mailbox.status(), NEVER_WRITTEN);
-    EXPECT_EQ(readRegionOrTransceiver(port, REGION, UNKNOWN_REGION, content, mailbox), KDL_MAILBOX_FAILED);
-    EXPECT_EQ(mailbox.status(), MAILBOX_NOT_SUPPORTED);
+    EXPECT_EQ(readRegionOrTransceiver(port, REGION, BOOT_REGION, content, reply), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(reply.status(), NEVER_WRITTEN);
+    EXPECT_EQ(readRegionOrTransceiver(port, REGION, UNKNOWN_REGION, content, reply), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(reply.status(), MAILBOX_NOT_SUPPORTED);
 
     // This process writes the boot region, and another process reads it.
     const Bytes boot = {'B', 'I', 'O', 'S', 1, 2, 3, 4, 5, 6, 7, 8};
-    ASSERT_EQ(writeRegion(port, BOOT_REGION, boot, mailbox), KDL_OK);
+    ASSERT_EQ(writeRegion(port, BOOT_REGION, boot, reply), KDL_OK);
     EXPECT_TRUE(runInOtherProcess([&] {
-        return readRegionOrTransceiver(port, REGION, BOOT_REGION, content, mailbox) == KDL_OK && content == boot;
+        return readRegionOrTransceiver(port, REGION, BOOT_REGION, content, reply) == KDL_OK && content == boot;
     }));
 }
 
@@ -167,11 +167,11 @@ TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
 
     // An SLI-3 adapter has the port name in two regions, and reverses the bytes of each word.
     const sim::Port& sli3 = this->port(PELLIX);
-    TestMailbox mailbox(NO_COMMAND);
+    TestMailbox reply(NO_COMMAND);
     Bytes content;
     for (const uint16_t region : {NAMES_REGION, FACTORY_REGION_OF_SLI3}) {
         SCOPED_TRACE(region == NAMES_REGION ? "SLI-3, names" : "SLI-3, factory's port name");
-        ASSERT_EQ(readRegionOrTransceiver(sli3, REGION, region, content, mailbox), KDL_OK);
+        ASSERT_EQ(readRegionOrTransceiver(sli3, REGION, region, content, reply), KDL_OK);
         for (size_t i = 0; i < NAME_SIZE; ++i)
             EXPECT_EQ(content[reversedOffset(i)], sli3->factoryWwpn[i]) << "byte " << i;
     }
@@ -249,18 +249,18 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
     for (const auto& layout : layouts) {
         SCOPED_TRACE(layout.title);
         const sim::Port& port = this->port(layout.family);
-        port.changeSetting("missing-regions", "8 9");
+        port.changeSetting("missing-regions", "8 9");  // the setting can contain several regions
 
         // The region does not exist, so it cannot be written. Its sector is not erased, so it cannot be created.
-        TestMailbox mailbox(NO_COMMAND);
+        TestMailbox reply(NO_COMMAND);
         const Bytes content(SIZE_OF_REGION, 0x42);
-        EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_MAILBOX_FAILED);
-        EXPECT_EQ(mailbox.status(), MAILBOX_FAILED);
-        EXPECT_EQ(mailbox.word(UPDATE_RESULT), REGION_MISSING);
+        EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, reply), KDL_MAILBOX_FAILED);
+        EXPECT_EQ(reply.status(), MAILBOX_FAILED);
+        EXPECT_EQ(reply.word(UPDATE_RESULT), REGION_MISSING);
         EXPECT_NE(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
 
-        // The management library calculates the address of the sector from the address of the first firmware program,
-        // which is in the load list.
+        // The management library calculates the address of the sector from the address of the first firmware program.
+        // So this address in the load list must be right, although the test does not need it.
         constexpr uint32_t ADDRESS_BITS = 0xFFFFF;
         const Node firstNode = readLoadListNode(port, readFirstNodeAddress(port));
         ASSERT_EQ(firstNode.programAddress & ADDRESS_BITS, layout.firstProgram);
@@ -274,7 +274,7 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         // library does.
         ASSERT_EQ(sendRegionCleanUpCommand(port), KDL_OK);
         ASSERT_EQ(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
-        EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_OK);
+        EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, reply), KDL_OK);
     }
 }
 
@@ -361,9 +361,10 @@ TEST_F(Dump, TransceiverPagesAreInByteOrderOfFirmware)
 
     // In a transceiver, numbers begin with their highest byte. The firmware of an SLI-3 adapter reverses the bytes of
     // each word, see reversedOffset().
+    const sim::Port& sli3 = this->port(PELLIX);
     Bytes page;
-    TestMailbox mailbox(NO_COMMAND);
-    ASSERT_EQ(readRegionOrTransceiver(this->port(PELLIX), TRANSCEIVER, IDENTIFICATION_PAGE, page, mailbox), KDL_OK);
+    TestMailbox reply(NO_COMMAND);
+    ASSERT_EQ(readRegionOrTransceiver(sli3, TRANSCEIVER, IDENTIFICATION_PAGE, page, reply), KDL_OK);
     ASSERT_EQ(page.size(), PAGE_SIZE);
     EXPECT_EQ(page[reversedOffset(KIND)], SFP);
     EXPECT_EQ(page[reversedOffset(WAVELENGTH)] << 8 | page[reversedOffset(WAVELENGTH + 1)], WAVELENGTH_NM);

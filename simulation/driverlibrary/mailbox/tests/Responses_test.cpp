@@ -44,8 +44,9 @@ TestMailbox makeConfigCommand(uint8_t subsystem, uint8_t opcode, uint32_t payloa
 
 TEST_F(Responses, RevisionReportsChipAndPrograms)
 {
-    constexpr uint32_t DETAILED_REQUEST = 1u << 31, WITH_SLI3 = 1u << 27;  // flags of the parameter
-    constexpr size_t REPLY_FLAGS = 7, CHIP = 8, FIRMWARE = 32;             // byte offsets
+    // An overlay is the program for one command interface, for example SLI-2.
+    constexpr uint32_t DETAILED_REQUEST = 1u << 31, WITH_SLI3 = 1u << 27;           // flags of the parameter
+    constexpr size_t REPLY_FLAGS = 7, CHIP = 8, FIRMWARE = 32, FIRMWARE_TEXT = 36;  // byte offsets
     constexpr size_t RUNNING_PROGRAM = 16;               // id of the running overlay, or the version of old firmware
     constexpr size_t OVERLAY = 72;                       // the SLI-2 or the SLI-3 overlay, as requested
     constexpr uint8_t DETAILED = 0x40, HAS_SLI3 = 0x04;  // flags in REPLY_FLAGS
@@ -56,8 +57,8 @@ TEST_F(Responses, RevisionReportsChipAndPrograms)
     const auto chipIn = [](const TestMailbox& revision) { return revision.word(CHIP) >> 12; };
     const auto typeAt = [](const TestMailbox& revision, size_t offset) { return revision.word(offset) >> 24; };
 
-    // An adapter below SLI-4 reports the version of its firmware, 2.02a2, as a number of 16 bits. 'a' has the code 1.
-    constexpr uint32_t VERSION_2_02A2 = 0b0010'0000'10'01'0010;
+    // An adapter below SLI-4 reports the version of its firmware, 2.02a2, as a number of 16 bits.
+    constexpr uint32_t VERSION_2_02A2 = 0b0010'0000'10'01'0010;  // the characters 2, 0, 2, a (with the code 1) and 2
     const sim::Port& port = this->port(PELLIX);
     TestMailbox revision = sendCommand(port, READ_REVISION, DETAILED_REQUEST);
     EXPECT_EQ(chipIn(revision), 0x1004u);
@@ -81,7 +82,7 @@ TEST_F(Responses, RevisionReportsChipAndPrograms)
     const sim::Port& sli4 = this->port(DIREZOV_G5);
     const TestMailbox sli4Revision = sendCommand(sli4, READ_REVISION);
     EXPECT_EQ(chipIn(sli4Revision) & 0xFFFF, sli4->chipId);
-    EXPECT_STREQ(reinterpret_cast<const char*>(sli4Revision.bytes + FIRMWARE + 4), sli4->firmwareVersion);
+    EXPECT_STREQ(reinterpret_cast<const char*>(sli4Revision.bytes + FIRMWARE_TEXT), sli4->firmwareVersion);
 }
 
 TEST_F(Responses, CountersAreClearedOnRequest)

@@ -27,10 +27,22 @@ static const Handler info(0x1EB, setOasStateAndPriorityOfLun);
 
 static constexpr uint16_t LIST_WITHOUT_PRIORITIES = 0x1E7, LIST_WITH_PRIORITIES = 0x1E8;  // opcodes
 
-// Requests 0x1E7 and 0x1E8 contain the selector, the index of the first entry to send, and the capacity of the caller's
-// list, from byte 4 on. Only the entries for 0x1E8 contain the priority.
+// Writes an entry of the list. Zeros follow the single bytes at its end.
+static void writeLunWithPriority(Reply& reply, size_t offset, size_t entrySize, const RM_OAS_LUN_ENTRY_V2& entry,
+                                 bool withPriority)
+{
+    constexpr size_t FCP_LUN = 0, LUN = 8, SINGLE_BYTES = 16;  // offsets in the entry
+    reply.writeZeros(offset, entrySize);
+    reply.writeBytes(offset + FCP_LUN, entry.fcpLun, 8);
+    reply.writeBytes(offset + LUN, &entry.lun, 8);
+    const uint8_t singleBytes[] = {entry.driverByte, entry.state, withPriority ? entry.priority : uint8_t(0)};
+    reply.writeBytes(offset + SINGLE_BYTES, singleBytes, sizeof singleBytes);
+}
+
+// Requests 0x1E7 and 0x1E8 list the LUNs with priority. Only the entries for 0x1E8 contain the frame priority.
 static void listLunsWithPriority(const Request& request, Reply& reply)
 {
+    constexpr size_t SELECTOR = 4, FIRST_INDEX = 8, CALLERS_CAPACITY = 12, PORT = 16, INITIATOR = 24, TARGET = 32;
     constexpr uint32_t LIST_VERSION = 1;
     constexpr uint32_t INITIAL_CAPACITY = 1;  // readEntryList() allocates a larger list if there are more LUNs
     constexpr struct {
@@ -46,7 +58,8 @@ static void listLunsWithPriority(const Request& request, Reply& reply)
     const auto list =
         readEntryList(&RM_OAS_LUN_LIST_V2::count, INITIAL_CAPACITY, status, [&](RM_OAS_LUN_LIST_V2* buffer) {
             buffer->version = LIST_VERSION;
-            return LRM_GetOASLunListV2(request.name(16), request.name(24), request.name(32), readNumber(4), buffer);
+            return LRM_GetOASLunListV2(request.name(PORT), request.name(INITIATOR), request.name(TARGET),
+                                       readNumber(SELECTOR), buffer);
         });
     if (reply.refuseOnFailure(status))
         return;
@@ -54,19 +67,15 @@ static void listLunsWithPriority(const Request& request, Reply& reply)
     if (withPriorities)
         reply.writeNumberLe(8, LIST_VERSION);
     reply.writeCount(countOffset, list->count);
-    const bool fitsIntoCallersList = list->count <= readNumber(12);
+    const bool fitsIntoCallersList = list->count <= readNumber(CALLERS_CAPACITY);
     if (!fitsIntoCallersList)
         return;  // the caller needs only the number of entries, to allocate a larger list
     size_t offset = countOffset + 4;
-    for (uint32_t i = readNumber(8); i < list->count; ++i) {
+    for (uint32_t i = readNumber(FIRST_INDEX); i < list->count; ++i) {
         const bool fitsIntoReply = offset + entrySize <= MAX_PAYLOAD_SIZE;
         if (!fitsIntoReply)
             break;
-        const RM_OAS_LUN_ENTRY_V2& entry = list->entries[i];
-        const uint8_t lastBytes[20] = {entry.driverByte, entry.state, withPriorities ? entry.priority : uint8_t(0)};
-        reply.writeBytes(offset, entry.fcpLun, 8);
-        reply.writeBytes(offset + 8, &entry.lun, 8);
-        reply.writeBytes(offset + 16, lastBytes, entrySize - 16);
+        writeLunWithPriority(reply, offset, entrySize, list->entries[i], withPriorities);
         offset += entrySize;
     }
 }

@@ -1,6 +1,7 @@
 // Requests for the routes and paths of the multipath driver. Only a free path can be exported or added to a route.
 #include <algorithm>
 #include <functional>
+#include <span>
 
 #include "simulation/testagent/Handlers.h"
 #include "simulation/testagent/Orders.h"
@@ -25,14 +26,24 @@ constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;
 
 // ---- Lists
 
+// Offsets in a request for a list. The first request also contains the head of the caller's list.
+constexpr size_t PIECE_OFFSET = 4, CALLERS_LIST = 8;
+
+// Returns the capacity of the caller's list. The head of the list ends with the capacity and an unused word.
+uint32_t getCallersCapacity(const Request& request, size_t headSize)
+{
+    constexpr size_t CAPACITY_AND_UNUSED_WORD = 8;
+    return request.number(CALLERS_LIST + headSize - CAPACITY_AND_UNUSED_WORD);
+}
+
 // Sends one piece of a list that can be too long for one reply. The library requests the pieces one after the other.
-// Byte 4 contains the offset of the piece in the list.
+// The request contains the offset of the piece in the list, and the reply repeats it.
 void replyPieceOfList(const Request& request, Reply& reply, size_t headSize, size_t entrySize,
                       const std::function<Bytes()>& createList)
 {
     static std::map<uint16_t, Bytes> storedLists;
     Bytes& storedList = storedLists[request.opcode()];
-    const size_t offset = request.number(4);
+    const size_t offset = request.number(PIECE_OFFSET);
     size_t maxSize = MAX_PIECE_SIZE;
     const bool isFirstPiece = offset == 0;
     if (isFirstPiece) {
@@ -40,15 +51,15 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t headSize, siz
         // An empty list is sent with one empty entry.
         const size_t minListSize = headSize + entrySize;
         storedList.resize(std::max(storedList.size(), minListSize));
-        // The first request contains the head of the caller's list. This head ends with the capacity and an unused
-        // word. The first piece must fit into the caller's list.
-        constexpr size_t CALLERS_LIST = 8, CAPACITY_AND_UNUSED_WORD = 8;
-        const uint32_t capacity = request.number(CALLERS_LIST + headSize - CAPACITY_AND_UNUSED_WORD);
+        // The first piece must fit into the caller's list.
+        const uint32_t capacity = getCallersCapacity(request, headSize);
         maxSize = std::min(maxSize, headSize + entrySize * std::max(capacity, 1u));
     }
-    const size_t bytesLeft = storedList.size() - std::min(offset, storedList.size());
-    reply.writeNumber(4, uint32_t(offset));
-    writeByteSwappedRecord(reply, 8, copyPartAndPad(storedList, offset, std::min(maxSize, bytesLeft)));
+    const auto rest = std::span(storedList).subspan(std::min(offset, storedList.size()));
+    const auto piece = rest.first(std::min(maxSize, rest.size()));
+    constexpr size_t PIECE = 8;  // offset in the reply
+    reply.writeNumber(PIECE_OFFSET, uint32_t(offset));
+    writeByteSwappedRecord(reply, PIECE, Bytes(piece.begin(), piece.end()));
 }
 
 // Appends the number of entries, an unused word, and the entries. If a test has sent the command "surplus" (see
@@ -158,15 +169,14 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 // small, the refusal still contains the number of paths.
 void listMultipathPaths(const Request& request, Reply& reply)
 {
-    constexpr size_t CALLERS_LIST = 8;
     const Identifier owner = readByteSwappedRecord(request, CALLERS_LIST, IDENTIFIER_SIZE);
-    const bool isFirstPiece = request.number(4) == 0;
+    const bool isFirstPiece = request.number(PIECE_OFFSET) == 0;
     if (isFirstPiece && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
         return reply.refuseWith(NO_SUCH_ROUTE_OR_PATH);
     replyPieceOfList(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
         appendCountAndEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
-        // The list can report more paths than it has, see appendCountAndEntries(). So read the number from the list.
+        // A test can let the list report more paths than it has. So this number is read from the list.
         const uint32_t reportedCount = readNumberLeAt(list, PATH_COUNT);
         const uint32_t capacity = request.number(CALLERS_LIST + PATH_COUNT);
         if (reportedCount > capacity)

@@ -32,6 +32,9 @@ constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER, INVALID_ARG = RM_
 // The status codes of a function for an unknown port: with valid arguments, and with null in place of all records.
 struct Statuses {
     RM_STATUS localHost, cimHost, localHostWithNull, cimHostWithNull;
+
+    // Only the functions for iSCSI ports check whether the name of the port is a MAC address.
+    bool isOfIscsiFunction() const { return localHost == ILLEGAL_MAC; }
 };
 // The functions for iSCSI ports first check their pointers. Then they check the name of the port, which must be a MAC
 // address. UNKNOWN_PORT is not a MAC address.
@@ -184,15 +187,12 @@ TEST_F(CnaCalls, FailForUnknownPortAfterCheckOfArguments)
 TEST_F(CnaCalls, RunLocallyForLocalPort)
 {
     // Each public function has a local function with the prefix LRM. Both must return the same for a local port.
-    const Record valid;
     for (const HBA_NAME localPort : {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(BRONDEL_FCOE))}) {
         for (const Row& row : ROWS) {
             SCOPED_TRACE(row.name);
-            const RM_STATUS localStatus = row.callLocalFunction(localPort, valid);
-            EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, valid), localStatus);
-            // `statuses` contains the results for an unknown port. Only the iSCSI functions return ILLEGAL_MAC for it.
-            const bool isIscsiFunction = row.statuses.localHost == ILLEGAL_MAC;
-            if (isIscsiFunction) {
+            const RM_STATUS localStatus = row.callLocalFunction(localPort, Record());
+            EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, Record()), localStatus);
+            if (row.statuses.isOfIscsiFunction()) {
                 EXPECT_EQ(localStatus, NOT_SUPPORTED) << "no local port is an iSCSI port";
             }
 
@@ -203,7 +203,7 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
                 statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;
             if (row.name == "RM_GetPortState")  // never supports remote hosts
                 statusWithRemoteHost = NOT_SUPPORTED;
-            EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, valid), statusWithRemoteHost);
+            EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, Record()), statusWithRemoteHost);
         }
 
         // The next two functions have their own status codes for a port of the wrong kind. The local port is neither an

@@ -13,6 +13,8 @@ namespace {
 
 using testing::ElementsAre;
 using Numbers = std::vector<uint32_t>;
+using TargetNumbers = Numbers;
+using Statuses = Numbers;
 using List = EntryList<RM_BindingList>;
 
 // Returns an empty list with space for `count` bindings.
@@ -31,7 +33,7 @@ Numbers getMemberOfEachEntry(const List& list, uint32_t RM_NodeInfoEntry::*membe
 }
 
 // Returns the SCSI target numbers that the persistent bindings of a port assign.
-Numbers readBoundTargetNumbers(HBA_NAME host, HBA_NAME port, int source)
+TargetNumbers readBoundTargetNumbers(HBA_NAME host, HBA_NAME port, int source)
 {
     const List list = createBindingList(64);
     EXPECT_EQ(RM_GetPersistentBinding(host, port, source, list.get()), RM_STATUS_OK);
@@ -56,8 +58,8 @@ class Bindings : public EitherHostTest {
 protected:
     // These functions return the SCSI target numbers of the bindings: of those that the running driver uses, and of
     // those that are stored for its next start.
-    Numbers readRunning() const { return readBoundTargetNumbers(host, name, BINDINGS_CURRENT); }
-    Numbers readStored() const { return readBoundTargetNumbers(host, name, BINDINGS_CONFIGURED); }
+    TargetNumbers readRunning() const { return readBoundTargetNumbers(host, name, BINDINGS_CURRENT); }
+    TargetNumbers readStored() const { return readBoundTargetNumbers(host, name, BINDINGS_CONFIGURED); }
 };
 ON_EITHER_HOST(Bindings);
 
@@ -70,24 +72,26 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
     // Each row creates three bindings, and the last one is refused. The mode decides whether the first two become
     // active at once, or are stored for the next start of the driver, or both.
     constexpr uint32_t NO_MODE = 0, UNKNOWN_FLAG = 4;
-    const Numbers none = {}, both = {1, 9};
+    const TargetNumbers none = {}, both = {1, 9};  // of the first two bindings from createThreeBindings()
     // The HBA API checks bindings that are to be stored, and the driver checks all others. Each of them has its own
     // code for a number that is already bound.
-    const Numbers unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
-                  refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
-                  refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
+    const Statuses unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
+                   refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
+                   refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
+    // A remote host ignores a mode with an unknown flag. For a local port, it means BIND_STORED | BIND_NOW.
+    const Statuses statusesForUnknownFlag = isLocal() ? refusedByHbaApi : unchanged;
+    const TargetNumbers boundForUnknownFlag = isLocal() ? both : none;
     const struct {
         const char* title;
         uint32_t mode;
-        Numbers statuses, active, activeAfterReload;
+        Statuses statuses;
+        TargetNumbers active, activeAfterReload;
     } rows[] = {
         {"no mode", NO_MODE, unchanged, none, none},
         {"stored", BIND_STORED, refusedByHbaApi, none, both},
         {"active now", BIND_NOW, refusedByDriver, both, none},
         {"stored and active now", BIND_STORED | BIND_NOW, refusedByHbaApi, both, both},
-        // A remote host ignores a mode with an unknown flag. For a local port, it means BIND_STORED | BIND_NOW.
-        {"unknown flag", BIND_STORED | UNKNOWN_FLAG, isLocal() ? refusedByHbaApi : unchanged, isLocal() ? both : none,
-         isLocal() ? both : none},
+        {"unknown flag", BIND_STORED | UNKNOWN_FLAG, statusesForUnknownFlag, boundForUnknownFlag, boundForUnknownFlag},
     };
     // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePort(DIREZOV_G5);
@@ -120,8 +124,8 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
         return getMemberOfEachEntry(nodes, &RM_NodeInfoEntry::targetID);
     };
 
-    // Bind the third target to number 0, which the first target already has. The running driver refuses this binding,
-    // but the binding is stored.
+    // Bind the third target to number 0, which the first target already has. The call succeeds, because the binding is
+    // stored. But the running driver refuses the binding, which only `nodeState` shows.
     constexpr size_t THIRD_TARGET = 2;
     const List list = createBindingList(1);
     RM_NodeInfoEntry& binding = list->entries[0];
@@ -129,7 +133,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     strcpy(binding.LUID, "mine");
     ASSERT_EQ(RM_SetPersistentBinding(host, name, BIND_STORED | BIND_NOW, list.get()), RM_STATUS_OK);
     EXPECT_EQ(binding.nodeState, RM_STATUS_ERROR_SCSI_ID_BOUND);
-    EXPECT_STREQ(binding.LUID, "mine");
+    EXPECT_STREQ(binding.LUID, "mine") << "the call must not change this member";
 
     // When the driver is loaded again, it uses the stored binding: the third target gets the number 0. The other two
     // targets get the next numbers.

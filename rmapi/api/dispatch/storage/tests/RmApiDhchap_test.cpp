@@ -22,6 +22,7 @@ constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
 constexpr uint8_t LOCK_PORT_DURING_READ = 0, LOCK_ALL_PORTS_DURING_READ = 1;
 // With this flag, RM_DeleteAuthenticationConfigV2() deletes only the entries in the list that the caller passes.
 constexpr uint8_t DELETE_LISTED = 0;
+constexpr uint32_t NO_TRACES = 0, ALL_TRACES = ~0u;  // for captureLog()
 // A value for the member `selector` of a list. It makes RM_GetAuthenticationConfigV2() read all entries of the adapter.
 constexpr uint32_t ALL_ENTRIES = 0;
 
@@ -51,6 +52,12 @@ List createEntryList(const std::vector<Entry>& entries, uint32_t selector = ALL_
     list->selector = selector;
     std::ranges::copy(entries, list->entries);
     return list;
+}
+
+EntryList<_RM_DHCHAP_ENTITY_LIST> createEntityList(uint32_t capacity)
+{
+    const size_t size = sizeof(uint32_t) + capacity * sizeof(HBA_NAME);
+    return EntryList<_RM_DHCHAP_ENTITY_LIST>(static_cast<_RM_DHCHAP_ENTITY_LIST*>(calloc(1, size)));
 }
 
 _RM_DHCHAP_SECRET createSecret(std::string_view text)
@@ -243,15 +250,16 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
     constexpr int DRIVER_STORE_FAILED = 0x800D;  // the driver could not store the change
 
     // Each row contains a public function, the driver call that it makes, and the status that it returns in five
-    // situations.
+    // situations. In one of them, another port of the same adapter is busy. This does not matter to functions that lock
+    // only their own port.
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> call;
         RM_STATUS olderAdapter;          // an SLI-3 adapter: accepts changes, but loses them when it restarts
         RM_STATUS adapterWithoutDhchap;  // an adapter that does not support DH-CHAP
         RM_STATUS remotePort;            // a port that does not belong to this host
-        RM_STATUS busyAdapter;  // another port of the adapter is busy; OK if the function locks only the tested port
-        RM_STATUS storeFailed;  // the driver call returns DRIVER_STORE_FAILED
+        RM_STATUS busyAdapter;           // another port of the adapter is busy
+        RM_STATUS storeFailed;           // the driver call returns DRIVER_STORE_FAILED
     } rows[] = {
         {.driverCall = "KDL_GetAuthConfigV2",
          .call =
@@ -316,7 +324,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
              },
          .olderAdapter = DHCHAP_STATUS_NOT_OFFERED,
          .adapterWithoutDhchap = DHCHAP_STATUS_NOT_OFFERED,
-         .remotePort = RM_STATUS_ERROR,
+         .remotePort = RM_STATUS_ERROR,  // supports remote ports, but LOCAL_HOST is not their host
          .busyAdapter = OK,
          .storeFailed = DHCHAP_STATUS_STORE_FAILED},
         {.driverCall = "KDL_PersistAuthConfig",
@@ -364,9 +372,9 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
 
 TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 {
-    // Each time, a different call to the adapter fails. A successful change must be complete and saved, and a failed
-    // change must have no effect. The library makes three attempts to save a change, so one failure must not cause a
-    // log line about an unsaved change.
+    // testWithEachCallFailing() repeats each change, and each time a different call to the adapter fails. A successful
+    // change must be complete and saved, and a failed change must have no effect. The library makes three attempts to
+    // save a change, so one failure must not cause a log line about an unsaved change.
     const List firstEntry = createEntryList({createDhchapEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
         {"new entry", [&] { return setEntries({createDhchapEntry(first, 2)}); }},
@@ -388,17 +396,19 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
         change();
         const std::string changedConfiguration = readConfiguration();
 
+        // Repeat the change with failures.
         std::string log;
         const auto changeAndLog = [&] {
             RM_STATUS status = RM_STATUS_OK;
-            log = captureLog(0, [&] { status = change(); });
+            log = captureLog(NO_TRACES, [&] { status = change(); });
             return status;
         };
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isSuccess = outcome.status == RM_STATUS_OK;
             // An AllPortsLock is true if it could acquire the semaphores of all ports of the adapter.
             EXPECT_TRUE(AllPortsLock(first)) << "the library must have released all ports";
-            EXPECT_EQ(isSuccess, readConfiguration() == changedConfiguration);
+            const bool hasChanged = readConfiguration() == changedConfiguration;
+            EXPECT_EQ(hasChanged, isSuccess);
             sim::reboot(WARM);
             if (isSuccess) {
                 EXPECT_EQ(readConfiguration(), changedConfiguration) << "a successful change must be saved";
@@ -425,7 +435,7 @@ TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
         for (const auto& row : rows) {
             SCOPED_TRACE(testing::Message() << call << " fails " << row.failures << " times");
             sim::injectFault({.call = call, .times = row.failures, .result = 1});
-            const std::string log = captureLog(0, [&] { EXPECT_EQ(setSecrets(1, "new"), RM_STATUS_OK); });
+            const std::string log = captureLog(NO_TRACES, [&] { EXPECT_EQ(setSecrets(1, "new"), RM_STATUS_OK); });
             EXPECT_EQ(hasLineForUnsavedChange(log), row.isLogged) << log;
             sim::reboot(WARM);
             EXPECT_EQ(readSecrets(1), row.secretsAfterReboot);
@@ -460,7 +470,6 @@ TEST_F(Dhchap, RefusesToRemoveConfigurationWhileAnyPortUsesIt)
 
 TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
 {
-    constexpr uint32_t ALL_TRACES = ~0u;
     const std::pair<const char*, int> SECRETS_AND_RESULTS[] = {{WRONG_SECRET, DHCHAP_FAILED},
                                                                {RIGHT_SECRET, DHCHAP_AUTHENTICATED}};
     testing::internal::CaptureStdout();
@@ -490,8 +499,8 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
     const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);  // this record consists of the first fields of an entry
     const _RM_DHCHAP_SECRET none = createSecret(""), wrong = createSecret(WRONG_SECRET),
                             right = createSecret(RIGHT_SECRET);
-    // Replaces the old secret, authenticates, and returns the result.
-    const auto authenticate = [&](const _RM_DHCHAP_SECRET& oldSecret, const _RM_DHCHAP_SECRET& newSecret) {
+    const auto changeSecretAndAuthenticate = [&](const _RM_DHCHAP_SECRET& oldSecret,
+                                                 const _RM_DHCHAP_SECRET& newSecret) {
         const _RM_DHCHAP_PASSWORD password{.localEntity = name,
                                            .remoteEntity = getEntityName(1),
                                            .currentLocal = oldSecret,
@@ -504,16 +513,11 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         EXPECT_EQ(RM_GetAuthenticationState(host, name, &state), RM_STATUS_OK);
         return state;
     };
-    constexpr uint32_t MAX_ENTITIES = 256;
-    const auto list =
-        static_cast<_RM_DHCHAP_ENTITY_LIST*>(calloc(1, sizeof(uint32_t) + MAX_ENTITIES * sizeof(HBA_NAME)));
-    const EntryList<_RM_DHCHAP_ENTITY_LIST> owner(list);
-    constexpr uint32_t ALL_TRACES = ~0u;
     const std::string log = captureLog(ALL_TRACES, [&] {
         // The port authenticates only with the right secret.
         ASSERT_EQ(RRM_SetAuthenticationConfig(host, name, &config, &none), RM_STATUS_OK);
-        EXPECT_EQ(authenticate(none, wrong).state, DHCHAP_FAILED);
-        const _RM_DHCHAP_STATE state = authenticate(wrong, right);
+        EXPECT_EQ(changeSecretAndAuthenticate(none, wrong).state, DHCHAP_FAILED);
+        const _RM_DHCHAP_STATE state = changeSecretAndAuthenticate(wrong, right);
         EXPECT_EQ(state.state, DHCHAP_AUTHENTICATED);
         constexpr size_t INTERVAL = 1;  // the index in `values`
         constexpr uint32_t SECONDS_PER_MINUTE = 60;
@@ -529,14 +533,16 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         EXPECT_EQ(password.newLocal.kind, DHCHAP_SECRET_NONE << 8) << "the byte order of this field is not converted";
 
         // The agent lists one entity. The capacity of the list can be up to 256 entities.
+        constexpr uint32_t MAX_ENTITIES = 256;
+        const auto list = createEntityList(MAX_ENTITIES);
         list->count = 0;
-        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list.get()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(list->count, 1u);
         list->count = MAX_ENTITIES;
-        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS_OK);
+        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list.get()), RM_STATUS_OK);
         EXPECT_EQ(list->count, 1u);
         list->count = MAX_ENTITIES + 1;
-        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS{DHCHAP_STATUS_BAD_VALUE});
+        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list.get()), RM_STATUS{DHCHAP_STATUS_BAD_VALUE});
         EXPECT_EQ(list->count, MAX_ENTITIES + 1);
         EXPECT_EQ(list->entities[0], getEntityName(1));
 

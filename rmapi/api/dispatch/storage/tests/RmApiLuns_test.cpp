@@ -143,12 +143,13 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
     const std::string onlyAfterFirstReply = "after " + opcode + " 1", onlyTwice = "times " + opcode + " 2";
     // A reply begins with two words that the library does not use, and the number of priorities. An entry has 36 bytes.
     const std::string unusedWords(16, '0'), count = "00000258";
-    constexpr size_t ENTRY_DIGITS = 2 * 36;
-    const auto replyWithEntries = [&](size_t digits) {
-        return formatOrderToReplyWithPayload(opcode, unusedWords + count + std::string(digits, '0'));
+    constexpr size_t ENTRY_SIZE = 36, HEX_DIGITS_PER_BYTE = 2;
+    const auto replyWithEntriesOfSize = [&](size_t size) {
+        return formatOrderToReplyWithPayload(opcode,
+                                             unusedWords + count + std::string(HEX_DIGITS_PER_BYTE * size, '0'));
     };
-    // If the agent refuses the first request, the call fails at once. The library repeats each later request that is
-    // refused, and sends at most 100 of them.
+    // If the agent refuses the first request, the call fails at once. If it refuses a later request, the library
+    // repeats this request. After the first request, the library sends at most 100 requests.
     constexpr size_t MAX_REQUESTS = 1 + 100;
     const struct {
         const char* title;
@@ -156,17 +157,17 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
         RM_STATUS status;
         size_t requests;
     } rows[] = {
-        {"second request is refused twice", {refuse, onlyAfterFirstReply, onlyTwice}, RM_STATUS_OK, 5},
+        {"second request is refused twice", {refuse, onlyAfterFirstReply, onlyTwice}, RM_STATUS_OK, 3 + 2},
         {"second request is always refused",
          {refuse, onlyAfterFirstReply},
          RM_STATUS_ERROR_FEATURE_DISABLED,
          MAX_REQUESTS},
         {"first request is refused without a status", {refuseWithoutStatus}, RM_STATUS_ERROR, 1},
         {"second reply ends within an entry",
-         {replyWithEntries(ENTRY_DIGITS - 2), onlyAfterFirstReply},
+         {replyWithEntriesOfSize(ENTRY_SIZE - 1), onlyAfterFirstReply},
          RM_STATUS_ERROR_BAD_DATA,
          2},
-        {"each reply contains only one entry", {replyWithEntries(ENTRY_DIGITS)}, RM_STATUS_ERROR, MAX_REQUESTS},
+        {"each reply contains only one entry", {replyWithEntriesOfSize(ENTRY_SIZE)}, RM_STATUS_ERROR, MAX_REQUESTS},
     };
     static_assert(PRIORITY_COUNT == 0x258);
     for (const auto& row : rows) {
@@ -184,7 +185,7 @@ TEST_F(RemoteLuns, ListChangedMasks)
 {
     // The remote host has two lists of masks. In the current list, mask the second LUN. In the stored list, mask the
     // whole target, and then unmask its first two LUNs.
-    constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;
+    constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;  // RM_SetLunMask() has its own numbers for the two lists
     constexpr uint32_t FIRST_LUN = 0, SECOND_LUN = 1, NO_COUNT = 0;
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_CURRENT, SECOND_LUN, 1, RM_MASKFLAG_MASK_LUN), RM_STATUS_OK);
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, NO_COUNT, RM_MASKFLAG_MASK_TARGET),
@@ -207,11 +208,13 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(RM_RescanLuns(host, name, m_target), RM_STATUS_OK);
     EXPECT_EQ(readMasks(CURRENT), "--m");
 
-    // After the order "surplus 1", the agent reports four LUNs, but its reply contains only three. With a capacity of
-    // three, the list is too small, and receives the number four.
+    // After the order "surplus 1", the agent reports four LUNs, but its reply contains only three. So the call fails if
+    // the list has the capacity four.
     const auto list = makeEntryList(&RM_LUN_LIST::count, 4);
     agent->sendOrder("surplus 1");
     EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_BAD_DATA);
+
+    // With the capacity three, the list is too small for the reported number, and receives only this number.
     list->count = 3;
     EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->count, 4u);

@@ -73,6 +73,31 @@ protected:
         return numbers;
     }
 
+    // Reads a list with several capacities. Each call must return the number of entries in `count`, a member of the
+    // list. If the capacity is too small, functions for multipath drivers return RM_STATUS_ERROR_NOT_SUPPORTED, and not
+    // RM_STATUS_ERROR_MORE_DATA.
+    template <typename List, typename Read>
+    void testCapacities(const char* title, uint32_t List::*count, Read read, uint32_t entries) const
+    {
+        // One entry less than necessary. For an empty list, no capacity is too small, so use any other capacity.
+        const uint32_t anotherCapacity = entries ? entries - 1 : 2;
+        for (const uint32_t capacity : {0u, 1u, anotherCapacity, entries}) {
+            SCOPED_TRACE(testing::Message() << title << ", capacity " << capacity);
+            const EntryList<List> list = makeEntryList(count, capacity);
+            EXPECT_EQ(read(host, name, list.get()), capacity < entries ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
+            EXPECT_EQ((*list).*count, entries);
+        }
+    }
+    // Returns a function for testCapacities() that lists only the paths of one route or device.
+    template <typename Read, typename... Selector>
+    static auto readPathsOf(const mplIdentifier& owner, Read read, Selector... selector)
+    {
+        return [=](HBA_NAME host, HBA_NAME port, mplPathList* list) {
+            list->routeId = owner;  // despite its name, this member can also contain a device
+            return read(host, port, list, selector...);
+        };
+    }
+
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     const mplIdentifier route = {.idType = MPL_ID_TEXT, .value = "payroll"};
 };
@@ -92,8 +117,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(hexText(all[1].pathId.value, 2 * sizeof(HBA_NAME) + 1),
               formatHex(name) + formatHex(targetWwpn(port(DIREZOV_G5), 0)) + LUN_1);
 
-    // The first device has five paths: the first path of each port (see ALL_PATHS).
-    const mplIdentifier device = all[0].validationId;
+    // The first device has five paths: the first path of each port. The ports have 38, 38, 4, 4 and 4 paths.
+    const mplIdentifier device = all[0].validationId;  // despite its name, this member identifies the device
     const Paths paths = readPathsOfDevice(device, FREE);
     ASSERT_THAT(getPathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
     const mplPathEntry &path0 = paths[0], &path38 = paths[1], &path76 = paths[2], &path80 = paths[3];
@@ -190,20 +215,6 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
 
 TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
 {
-    // Reads a list with several capacities. Each call must return the number of entries. If the capacity is too small,
-    // functions for multipath drivers return RM_STATUS_ERROR_NOT_SUPPORTED, and not RM_STATUS_ERROR_MORE_DATA.
-    const auto testCapacities = [&]<typename List>(const char* title, uint32_t List::*count, auto read,
-                                                   uint32_t entries) {
-        // One entry less than necessary. For an empty list, no capacity is too small, so use any other capacity.
-        const uint32_t anotherCapacity = entries ? entries - 1 : 2;
-        for (const uint32_t capacity : {0u, 1u, anotherCapacity, entries}) {
-            SCOPED_TRACE(testing::Message() << title << ", capacity " << capacity);
-            const EntryList<List> list = makeEntryList(count, capacity);
-            EXPECT_EQ(read(host, name, list.get()), capacity < entries ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
-            EXPECT_EQ((*list).*count, entries);
-        }
-    };
-
     // Empty lists
     testCapacities("no routes", &mplRouteList::routeCount, RM_mplGetRouteList, 0);
     testCapacities("no free routes", &mplRouteList::routeCount, RM_mplGetFreeRouteList, 0);
@@ -225,27 +236,19 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     agent->sendOrder("routes 0");
     const mplIdentifier device = readFreePaths().at(0).validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
-    // Returns a function that lists only the paths of one device or route, for testCapacities(). Despite its name,
-    // `routeId` can also contain a device.
-    const auto readWithOwner = [](const mplIdentifier& owner, auto read, auto... selector) {
-        return [=](HBA_NAME host, HBA_NAME port, mplPathList* list) {
-            list->routeId = owner;
-            return read(host, port, list, selector...);
-        };
-    };
     testCapacities("free paths of a device", &mplPathList::pathCount,
-                   readWithOwner(device, RM_mplGetDevicePathList, FREE), 5);
+                   readPathsOf(device, RM_mplGetDevicePathList, FREE), 5);
 
     // The same paths after they have been exported
     ASSERT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, paths).get()), RM_STATUS_OK);
     testCapacities("exported paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 5);
     testCapacities("exported paths of a device", &mplPathList::pathCount,
-                   readWithOwner(device, RM_mplGetDevicePathList, EXPORTED), 5);
+                   readPathsOf(device, RM_mplGetDevicePathList, EXPORTED), 5);
     // The same paths as members of a route. The import makes them free again, so that a route can use them.
     const mplRouteControl control{.controlType = MPL_CONTROL_ONE_PATH, .primary = {paths[0].pathId, device}};
     ASSERT_EQ(RM_mplImportPaths(host, name, createPathList(noOwner, paths).get()), RM_STATUS_OK);
     ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, paths).get(), &control), RM_STATUS_OK);
-    testCapacities("paths of a route", &mplPathList::pathCount, readWithOwner(route, RM_mplGetPathList), 5);
+    testCapacities("paths of a route", &mplPathList::pathCount, readPathsOf(route, RM_mplGetPathList), 5);
 
     // The driver has nine parameters. If the list is too small, the status depends on whether its capacity is 0.
     const std::pair<uint32_t, RM_STATUS> CAPACITIES[] = {{0, RM_STATUS_ERROR},
@@ -261,6 +264,7 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
 
 TEST_F(Multipath, ReadsDriverVersionParametersAndPortNumbers)
 {
+    // `host` is a remote host with a multipath driver.
     constexpr int32_t PATHS_BY_WWPN = 4;  // how the multipath driver identifies paths
     int32_t pathType = 0;
     char version[256];
@@ -270,7 +274,7 @@ TEST_F(Multipath, ReadsDriverVersionParametersAndPortNumbers)
 
     // Two of the nine parameters are changed. A list with a capacity of eight is too small.
     constexpr uint32_t HEARTBEAT_INTERVAL = 255, HEARTBEAT_FAILURES = 7;
-    constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
+    constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;  // as for all multipath functions
     EXPECT_EQ(RM_mplSetCfgParam(host, name, HEARTBEAT_INTERVAL, HEARTBEAT_FAILURES), RM_STATUS_OK);
     constexpr size_t INTERVAL = 1, FAILURES = 3, LAST = 8;  // the indices of three parameters
     mplCfgParamEntry params[9];

@@ -191,26 +191,26 @@ TEST_P(Scsi, RefusesIncompleteReplies)
     // that lacks some of its LUNs or numbers.
     choosePortWithVirtualPort();
 
-    // Returns a function that creates a buffer of a given capacity, and sends a command. `targetAndLun` contains the
-    // parameters that differ between the commands.
+    // Returns a function that sends a command with a buffer of the given capacity. For example,
+    // bindCommand(RM_ScsiReportLUNs, m_target)(40) requests the LUNs of `m_target` with a buffer of 40 bytes.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
         return [=, this](size_t capacity) {
             return command(host, name, targetAndLun..., createBuffer(capacity), capacity, m_sense, sizeof m_sense);
         };
     };
 
-    // The library fills the rest of the buffer with zeros, except after a list of LUNs. For a local virtual port, the
-    // driver library can also change the bytes after this list.
+    // The library fills the rest of the buffer with zeros, but does not change it after a list of LUNs. For a local
+    // virtual port, the driver library may change the bytes after this list, so the test does not check them.
     constexpr char ZERO = 0;
-    constexpr std::nullopt_t UNDEFINED = std::nullopt;
-    const std::optional<char> byteAfterVirtualPortLuns = isLocal() ? UNDEFINED : std::optional(UNCHANGED_BYTE);
+    constexpr std::nullopt_t UNCHECKED = std::nullopt;
+    const std::optional<char> byteAfterVirtualPortLuns = isLocal() ? UNCHECKED : std::optional(UNCHANGED_BYTE);
     const struct {
         const char* title;
         const char* opcode;                  // of the request to a remote host
         size_t length;                       // of the complete reply
         size_t minLength;                    // shorter replies are refused
         size_t capacity;                     // of the buffer
-        std::optional<char> byteAfterReply;  // each byte of the buffer after the reply; empty if it is not checked
+        std::optional<char> byteAfterReply;  // each byte of the buffer after the reply
         std::function<RM_STATUS(size_t capacity)> send;
     } ROWS[] = {
         {.title = "INQUIRY",
@@ -256,18 +256,20 @@ TEST_P(Scsi, RefusesIncompleteReplies)
          .byteAfterReply = byteAfterVirtualPortLuns,
          .send = bindCommand(RM_VpScsiReportLUNs, VIRTUAL_PORT, VIRTUAL_PORT_TARGET)},
     };
+    const auto setReply = [&](const char* opcode, const std::string& reply) {
+        const std::string unusedWord = "00000000";  // each reply of an agent begins with such a word
+        if (isLocal())
+            setLocalReply(reply);
+        else
+            agent->sendOrder(formatOrderToReplyWithPayload(opcode, unusedWord + formatHex(reply)));
+    };
     for (const auto& row : ROWS) {
         ASSERT_EQ(row.send(row.capacity), RM_STATUS_OK) << row.title;
         const std::string completeReply = received(0, row.length);
         for (size_t length = 0; length <= row.length; ++length) {
             SCOPED_TRACE(std::string(row.title) + " with " + std::to_string(length) + " bytes");
             const std::string cutReply = completeReply.substr(0, length);
-            const std::string unusedWord = "00000000";  // each reply of an agent begins with such a word
-            if (isLocal())
-                setLocalReply(cutReply);
-            else
-                agent->sendOrder(formatOrderToReplyWithPayload(row.opcode, unusedWord + formatHex(cutReply)));
-
+            setReply(row.opcode, cutReply);
             const bool isAccepted = length >= row.minLength;
             ASSERT_EQ(row.send(row.capacity), isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA);
             if (!isAccepted)

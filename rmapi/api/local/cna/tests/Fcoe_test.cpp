@@ -112,7 +112,7 @@ TEST_F(LocalFcoe, ListsTheForwarders)
     port(BRONDEL_FCOE).changeSetting("forwarders", "5");
 
     // The list has space for only two of the five forwarders. So the call fails, and returns only their number. The
-    // trace contains the two entries that were read.
+    // trace contains the two entries that were read, with the numbers 0 and 1.
     const auto smallList = makeForwarderList(2);
     const std::string log = captureLog(TRACE_DETAIL | TRACE_BOOT, [&] {
         EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, fcoe, smallList), RM_STATUS_ERROR_LIBKDL);
@@ -122,8 +122,8 @@ TEST_F(LocalFcoe, ListsTheForwarders)
     EXPECT_THAT(log, Not(HasSubstr("#Entry No 2")));
     EXPECT_THAT(log, HasSubstr("KDL_FCoEGetFCFList completed in"));
 
-    // The list is large enough. The driver has only 16 bits for the capacity. The lower 16 bits of 0x10000 are 0, but
-    // the driver must not get the capacity 0.
+    // The list has space for all five forwarders, but the call gets a larger capacity. The driver has only 16 bits for
+    // it. The lower 16 bits of 0x10000 are 0, but the driver must not get the capacity 0.
     const auto list = makeForwarderList(5);
     list->count = 0x10000;
     ASSERT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, fcoe, list), RM_STATUS_OK);

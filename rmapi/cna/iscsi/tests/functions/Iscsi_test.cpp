@@ -174,16 +174,15 @@ TEST(IscsiTexts, ChecksNamesAndParsesLunNumbers)
         EXPECT_EQ(iSCSI_validate_InitName(name.c_str()), status) << name;
     EXPECT_EQ(iSCSI_validate_InitName(nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // The last four digits contain the number of the LUN, with the low byte first. The two highest bits are no part of
-    // the number.
+    // The last four digits contain the number of the LUN, with the low byte first.
     const struct {
         const char* text;
         uint32_t number;
     } luns[] = {
         {"0000000000000100", 1},
-        {"0000000000004101", 321},
-        {"00000000000002C1", 258},
-        {"000000000000100", 0},
+        {"0000000000004101", 0x0141},
+        {"00000000000002C1", 0x0102},  // the two highest bits of 0xC102 do not belong to the number
+        {"000000000000100", 0},        // one digit is missing
         {nullptr, 0},
     };
     for (const auto& [text, number] : luns)

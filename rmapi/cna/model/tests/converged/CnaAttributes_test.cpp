@@ -59,8 +59,9 @@ void checkAttributes(Read read, std::initializer_list<ExpectedValues> rows)
 
 TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
 {
-    // ExpectedValues explains the rows. UNCHANGED means that a function does not have the attribute. Some attributes
-    // only have a number as their name, such as CnaHbaAttr596. The property in the same row says what they contain.
+    // Each row has the values for THIRD_NIC, ISCSI_FUNCTION and FCOE_FUNCTION. If a value is missing, the value before
+    // it counts. UNCHANGED means that a function does not have the attribute. The first column says what the attribute
+    // contains, because some attributes only have a number as their name.
     const auto readText = [](HBA_NAME function, uint32_t tag) { return readAttributeText(function, tag); };
 
     // The attributes of an adapter. All functions of the adapter have them, except for the last three attributes, which
@@ -124,8 +125,8 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
     // number.
     checkAttributes(readText, {{"not supported", HostName, STATUS_ERROR}, {"a number", VendorId, STATUS_ERROR}});
 
-    // The adapter of FIRST_NIC has an FCoE port. For the next three attributes, the values of this port have priority
-    // over the values of the management service.
+    // The adapter of FIRST_NIC has an FCoE port. Three of its attributes have the values that the driver reports for
+    // this port, and not those of the management service.
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_ADAPTER), RM_STATUS_OK);
     const HbaPort& fcoePort = *getInventory().GetHbaPortObject(FCOE_FUNCTION);
     EXPECT_EQ(readAttributeText(FIRST_NIC, Model), fcoePort.GetOrReadVpd()->model);
@@ -139,11 +140,9 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
 
 TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 {
-    // ExpectedValues explains the rows. If a function does not have an attribute, the call usually succeeds without
-    // writing a value (UNCHANGED). Only a few attributes report a failure, for example STATUS_ERROR.
-    //
-    // Some attributes only have a number as their name, such as CnaPortAttr784. The property in the same row says what
-    // they contain.
+    // Each row has the values for THIRD_NIC, ISCSI_FUNCTION and FCOE_FUNCTION. If a value is missing, the value before
+    // it counts. A function without the attribute has the value UNCHANGED, or a failure such as STATUS_ERROR. The first
+    // column says what the attribute contains, because some attributes only have a number as their name.
     constexpr uint32_t NOT_AVAILABLE = ~0u;
 
     // The attributes of an adapter. HBATemperature consists of three temperatures.
@@ -347,7 +346,11 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
 
 TEST_F(Attributes, ShowALinkOfThePortIfOneOfItsFunctionsHasALink)
 {
-    // A port has a physical link, and each function of the port has a logical link of its own.
+    // A port has a physical link, and each of its functions has a logical link of its own:
+    // - The first port has the functions FIRST_NIC, THIRD_NIC and FCOE_FUNCTION.
+    // - The second port has the functions SECOND_NIC and ISCSI_FUNCTION.
+    constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0";  // the nodes of the functions in the service
+    const char* const THIRD_NIC_NODE = converged::NIC;
     const std::string UP = std::to_string(CNA_LINK_UP), DOWN = std::to_string(CNA_LINK_DOWN);
     const std::string DISABLED = std::to_string(CNA_LINK_PORT_DISABLED), OTHER = std::to_string(CNA_LINK_OTHER);
     const std::string NOT_APPLICABLE = std::to_string(CNA_LINK_NOT_APPLICABLE);
@@ -358,12 +361,9 @@ TEST_F(Attributes, ShowALinkOfThePortIfOneOfItsFunctionsHasALink)
         return States(readAttributeNumber(function, PortState), readAttributeNumber(function, PhysicalPortState));
     };
 
-    constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0";  // the node of FIRST_NIC in the service
-
-    // The first port has the functions FIRST_NIC, THIRD_NIC and FCOE_FUNCTION. FCOE_FUNCTION and THIRD_NIC lose their
-    // links. FIRST_NIC and the port keep their links.
+    // FCOE_FUNCTION and THIRD_NIC lose their links. FIRST_NIC and the port keep their links.
     sim::setLink(port(BRONDEL_FCOE), sim::LinkState::Down);
-    changePropertyAndRefresh(converged::NIC, "LogicalLinkStatus", "Down", THIRD_NIC);
+    changePropertyAndRefresh(THIRD_NIC_NODE, "LogicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));
 
     // Now the service reports that the port has no link. The library reports a link nevertheless, because FIRST_NIC has
@@ -382,13 +382,13 @@ TEST_F(Attributes, ShowALinkOfThePortIfOneOfItsFunctionsHasALink)
     changePropertyAndRefresh(converged::PORT, "PortState", "Disabled", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DISABLED, DISABLED));
 
-    // The second port has only one NIC function. For such a port, the library always uses the state that the service
-    // reports, even if the function has a link.
+    // The second port loses its link. It has only one NIC function. For such a port, the library returns the state that
+    // the service reports, even if the function has a link.
     changePropertyAndRefresh(converged::SECOND_PORT, "PhysicalLinkStatus", "Down", SECOND_NIC);
     EXPECT_EQ(readStates(SECOND_NIC), States(UP, DOWN));
 
     // The library does not recognize the state "down", because it only knows "Down" with a capital letter. So the state
-    // of the function is "other".
+    // of ISCSI_FUNCTION is OTHER. Its port, the second one, still has no link.
     service.at(converged::ISCSI).set("Network/NICConfiguration/LogicalLinkStatus", "down");
     EXPECT_EQ(RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_LINK), RM_STATUS_OK);
     EXPECT_EQ(readStates(ISCSI_FUNCTION), States(OTHER, DOWN));

@@ -21,8 +21,11 @@ enum : uint32_t {
 TEST_F(Capabilities, DependOnTheKindOfTheFunction)
 {
     // The first three functions belong to an older adapter. The last two belong to the newest adapter.
-    const HBA_NAME functions[] = {THIRD_NIC, ISCSI_FUNCTION, FCOE_FUNCTION, ROCE_NIC, SRIOV_NIC};
-    const char* const titles[] = {"NIC", "iSCSI", "FCoE", "RoCE", "SR-IOV"};
+    const std::pair<const char*, HBA_NAME> functions[] = {{"NIC", THIRD_NIC},
+                                                          {"iSCSI", ISCSI_FUNCTION},
+                                                          {"FCoE", FCOE_FUNCTION},
+                                                          {"RoCE", ROCE_NIC},
+                                                          {"SR-IOV", SRIOV_NIC}};
 
     // Each row has the values for these functions, and then the capabilities that have these values. All other
     // capabilities are FEATURE_VALUE_UNNAMED.
@@ -99,7 +102,7 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{2, 2, 2, 2, 2}, {FEATURE_DIAGDUMP}},       // always 2 for converged functions
         {{7, 7, 7, 7, 7}, {FEATURE_CNA_NIC_COUNT}},  // the number of NIC functions of the simulated host
 
-        // These capabilities depend on the kind of the function.
+        // These capabilities depend on the kind of the function: NIC, iSCSI, FCoE, RoCE, SR-IOV.
         {{0, 0, 1, 0, 0},
          {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN,
           FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST, FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT,
@@ -109,14 +112,14 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
         {{1, 0, 0, 1, 1}, {FEATURE_CNA_NIC}},
         {{0, 0, 0, 1, 0}, {FEATURE_ROCE, FEATURE_UNLIMITED_GROUP}},
 
-        // These capabilities depend on the port. Only the last function (SR-IOV) is on a twisted-pair port. The first
-        // function (NIC) and the third function (FCoE) have the same port.
+        // These capabilities depend on the port of the function: NIC, iSCSI, FCoE, RoCE, SR-IOV. Only the last function
+        // is on a twisted-pair port.
         {{1, 1, 1, 1, 0}, {FEATURE_EXTLOOP, FEATURE_TRANSCEIVER}},
         {{0, 0, 0, 0, 1}, {FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}},
-        {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},
-        {{1, 0, 1, 0, 0}, {FEATURE_CNA_NIC_FCOE_COMBO}},
+        {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},          // for FCoE functions, and for twisted-pair ports
+        {{1, 0, 1, 0, 0}, {FEATURE_CNA_NIC_FCOE_COMBO}},  // for ports with both a NIC and an FCoE function
 
-        // These capabilities depend on the adapter, which is the older one for the first three functions.
+        // These capabilities depend on the adapter: NIC, iSCSI and FCoE are on the older one.
         {{1, 1, 1, 0, 0}, {FEATURE_BRONDEL, FEATURE_CNA_QEV_ENABLED}},
         {{0, 0, 0, 1, 1},
          {SRIOV_ENABLED, FEATURE_MORVANE, MORVANE_437, PORTS_REMOVABLE, LINKS_CONFIGURABLE, SRIOV_SETTABLE,
@@ -124,19 +127,20 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
     };
 
     for (size_t i = 0; i < std::size(functions); ++i) {
-        SCOPED_TRACE(std::string("function ") + titles[i]);
+        const auto& [title, function] = functions[i];
+        SCOPED_TRACE(std::string("function ") + title);
         std::vector<uint8_t> expected(FEATURE_COUNT, FEATURE_VALUE_UNNAMED), list(FEATURE_COUNT);
         for (const auto& row : rows)
             for (const uint32_t tag : row.tags)
                 expected[tag] = row.values[i];
 
-        ASSERT_EQ(_IntGetHBAFeatureList(functions[i], FEATURE_COUNT, list.data()), RM_STATUS_OK);
+        ASSERT_EQ(_IntGetHBAFeatureList(function, FEATURE_COUNT, list.data()), RM_STATUS_OK);
         for (uint32_t tag = 0; tag < FEATURE_COUNT; ++tag) {
             EXPECT_EQ(list[tag], expected[tag]) << "capability " << tag;
 
             // A single capability has the same value as in the list, except for three that describe the whole host.
             if (tag != FEATURE_OS_SUPPORT_SRIOV && tag != FEATURE_SECURE_MGMT && tag != FEATURE_READ_ONLY_ROOT) {
-                EXPECT_EQ(readCapability(functions[i], tag), list[tag]) << "capability " << tag;
+                EXPECT_EQ(readCapability(function, tag), list[tag]) << "capability " << tag;
             }
         }
     }
@@ -149,7 +153,7 @@ TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
     // adapters again, and one capability must have its new value.
     constexpr char SUPPORTED_MODES[] = "ChannelManagement/SupportedMCTypes";
     constexpr char CURRENT_MODE[] = "ChannelManagement/CurrentManagementType";
-    constexpr char PROFILE[] = "Bandcore3/ProfileManagement/ConfiguredProfile";  // of the newest adapter
+    constexpr char PROFILE[] = "Bandcore3/ProfileManagement/ConfiguredProfile";
     constexpr char SIMPLE_INTERFACE[] = "0x13";  // has no transceiver, no additional counters and no SR-IOV
     const struct {
         const char *node, *property, *value;  // the changed setting
@@ -166,16 +170,19 @@ TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
         {converged::NIC, "SRIOVState", "Enabled", ISCSI_FUNCTION, SRIOV_ENABLED, 1},
         {converged::NIC, "SRIOVState", "Enabled", FCOE_FUNCTION, SRIOV_ENABLED, 0},
 
-        // Profiles
+        // The configured profile of the newest adapter. A port can be removed if its first function can have the
+        // protocol "None".
         {PROFILE, "Port0/Function0/SRIOVState", "N/A", SRIOV_NIC, SRIOV_SETTABLE, 0},
         {PROFILE, "Port1/Function0/AvailableProtocols", "NIC", SRIOV_NIC, PORTS_REMOVABLE, 0},
 
-        // Modes for channels. "N/A" means that the adapter has no channels. HAS_ZJFLEX needs a mode whose name begins
-        // with "ZJFLEX", in upper or lower case.
+        // Modes for channels. "N/A" means that the adapter works without channels. Only then, SR-IOV can be set, and
+        // the adapter has the capability 441, whose meaning is unknown.
         {OLDER_ADAPTER, SUPPORTED_MODES, "n/a", THIRD_NIC, FEATURE_CNA_QEV, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "NPAR", THIRD_NIC, FEATURE_CNA_QEV_ENABLED, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "N/A", THIRD_NIC, SRIOV_SETTABLE, 1},
         {OLDER_ADAPTER, CURRENT_MODE, "N/A", THIRD_NIC, FEATURE_CNA_441, 1},
+
+        // HAS_ZJFLEX needs a mode whose name begins with "ZJFLEX", in upper or lower case.
         {NEWEST_ADAPTER, SUPPORTED_MODES, "QEV,zjflexqbg", ROCE_NIC, HAS_ZJFLEX, 1},
         {NEWEST_ADAPTER, SUPPORTED_MODES, "QEV,NOZJFLEX", ROCE_NIC, HAS_ZJFLEX, 0},
     };

@@ -8,10 +8,12 @@ using FcoeFunction = ModelTest;
 
 TEST_F(FcoeFunction, AttributesFollowTheLinkOfThePort)
 {
-    // buildBlock() requests a refresh, and then builds an attribute block with values of the port. The refresh needs
-    // the semaphore of the port. It would fail if the library held the semaphore while it builds the block.
-    const auto buildBlock = [](PortAttributeBlock::Builder builder) {
-        readCapability(FCOE_FUNCTION, FEATURE_REFRESH_ATTRS);  // requests a refresh
+    // Reading this capability requests a refresh. The refresh takes place when the next attribute block is built.
+    const auto requestRefresh = [] { readCapability(FCOE_FUNCTION, FEATURE_REFRESH_ATTRS); };
+    // Builds an attribute block with values of the port. The refresh needs the semaphore of the port, so the library
+    // must not hold it during this call.
+    const auto buildBlock = [&](PortAttributeBlock::Builder builder) {
+        requestRefresh();
         constexpr size_t BLOCK_SIZE = 4096;
         return Block(BLOCK_SIZE, [&](auto... arguments) { return builder(&FCOE_FUNCTION, arguments...); });
     };

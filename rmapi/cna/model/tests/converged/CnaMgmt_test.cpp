@@ -111,19 +111,40 @@ TEST_F(Construction, FindsTheTagsOfFunctionsAndPorts)
     const struct {
         const char* title;
         HBA_NAME name;
-        uint32_t index;
-        RM_STATUS status;
-        int32_t adapterTag, functionTag, initiatorTag;  // 0 if the call must not write the tag
-        uint32_t newIndex;
+        uint32_t index = UNUSED_INDEX;
+        uint32_t newIndex = UNUSED_INDEX;
+        RM_STATUS status = RM_STATUS_OK;
+        int32_t adapterTag = 0, functionTag = 0, initiatorTag = 0;  // 0 if the call must not write the tag
     } rows[] = {
-        {"NIC", THIRD_NIC, UNUSED_INDEX, RM_STATUS_OK, adapter, nic, 0, UNUSED_INDEX},
-        {"first initiator by index", ISCSI_FUNCTION, 0, RM_STATUS_OK, adapter, iscsi, service.tag(INITIATOR), 2},
-        {"second initiator by index", ISCSI_FUNCTION, 1, RM_STATUS_OK, adapter, iscsi, secondInitiator, 2},
-        {"missing initiator", ISCSI_FUNCTION, 2, RM_STATUS_ERROR_ILLEGAL_INDEX, adapter, iscsi, 0, 2},
-        {"second initiator by name", SECOND_INITIATOR, UNUSED_INDEX, RM_STATUS_OK, adapter, iscsi, secondInitiator,
-         UNUSED_INDEX},
-        {"FCoE", FCOE_FUNCTION, 0, RM_STATUS_ERROR_NOT_SUPPORTED, 0, 0, 0, 0},
-        {"Fibre Channel port", FC_PORT, 0, RM_STATUS_ERROR, 0, 0, 0, 0},
+        {.title = "NIC", .name = THIRD_NIC, .adapterTag = adapter, .functionTag = nic},
+        {.title = "first initiator by index",
+         .name = ISCSI_FUNCTION,
+         .index = 0,
+         .newIndex = 2,
+         .adapterTag = adapter,
+         .functionTag = iscsi,
+         .initiatorTag = service.tag(INITIATOR)},
+        {.title = "second initiator by index",
+         .name = ISCSI_FUNCTION,
+         .index = 1,
+         .newIndex = 2,
+         .adapterTag = adapter,
+         .functionTag = iscsi,
+         .initiatorTag = secondInitiator},
+        {.title = "missing initiator",
+         .name = ISCSI_FUNCTION,
+         .index = 2,
+         .newIndex = 2,
+         .status = RM_STATUS_ERROR_ILLEGAL_INDEX,
+         .adapterTag = adapter,
+         .functionTag = iscsi},
+        {.title = "second initiator by name",
+         .name = SECOND_INITIATOR,
+         .adapterTag = adapter,
+         .functionTag = iscsi,
+         .initiatorTag = secondInitiator},
+        {.title = "FCoE", .name = FCOE_FUNCTION, .index = 0, .newIndex = 0, .status = RM_STATUS_ERROR_NOT_SUPPORTED},
+        {.title = "Fibre Channel port", .name = FC_PORT, .index = 0, .newIndex = 0, .status = RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -256,8 +277,8 @@ TEST_F(Construction, IfTwoFunctionsHaveTheSameNameTheFirstIsFound)
 
 TEST_F(Construction, DeviceIdsDetermineTheFamily)
 {
-    // Usually, the library finds the generation in the description of the adapter. In this test, it does not have the
-    // description yet, so it uses the device IDs of the functions.
+    // The library finds the generation in the description of the adapter, or by the device IDs of the functions if it
+    // does not have the description yet. This is the case in this test.
     readsControllersBeforePorts = false;
     service.at(PORT).set("FCoEWWPN", "");  // because an FCoE function would change the model
 
@@ -266,26 +287,42 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
     constexpr uint16_t NIC_2 = 0x0700, NIC_3 = 0x0710, NIC_4 = 0x0720, NIC_DIREZOV = 0xE228;
     constexpr uint16_t OLD_VENDOR = 0xFD1F, NEW_VENDOR = 0xFD0F;
     enum Family { MORVANE, DIREZOV, OTHER_FAMILY };
-    constexpr bool SECOND_GENERATION = true, LATER_GENERATION = false;
     const struct {
-        uint16_t iscsiDevice, nicDevice, nicVendor;
+        uint16_t iscsiDevice, nicDevice, nicVendor = OLD_VENDOR;
         // For example "E3 B2": the generation (3) and the revision of the function (B2). For a Direzov adapter, only
         // the revision.
         const char* hardwareVersion;
         const char* model;  // the usual model of the generation: VTe74745 (2), VTe77745 (3) or VTe79744 (4)
-        Family family;
-        bool isNicOfSecondGeneration;  // depends only on nicDevice, and not on the generation of the adapter
+        Family family = OTHER_FAMILY;
+        bool isNicOfSecondGeneration = false;  // depends only on nicDevice, and not on the generation of the adapter
     } rows[] = {
-        // The iSCSI function is created first, so its device ID decides the generation and the model.
-        {ISCSI_3, NIC_2, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, SECOND_GENERATION},
-        {ISCSI_2, NIC_3, OLD_VENDOR, "E2 B2", "VTe74745", OTHER_FAMILY, LATER_GENERATION},
-        {ISCSI_4, NIC_3, OLD_VENDOR, "E4 B2", "VTe79744", MORVANE, LATER_GENERATION},
+        // The iSCSI function is created first, so its device ID decides the generation, the model and the family.
+        {.iscsiDevice = ISCSI_3,
+         .nicDevice = NIC_2,
+         .hardwareVersion = "E3 B2",
+         .model = "VTe77745",
+         .isNicOfSecondGeneration = true},
+        {.iscsiDevice = ISCSI_2, .nicDevice = NIC_3, .hardwareVersion = "E2 B2", .model = "VTe74745"},
+        {.iscsiDevice = ISCSI_4,
+         .nicDevice = NIC_3,
+         .hardwareVersion = "E4 B2",
+         .model = "VTe79744",
+         .family = MORVANE},
 
-        // The NIC function is created after the iSCSI function. With the new vendor ID, and the device ID NIC_4 or
-        // NIC_DIREZOV, it changes the generation of the adapter, but not the model.
-        {ISCSI_3, NIC_4, NEW_VENDOR, "E4 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
-        {ISCSI_3, NIC_DIREZOV, NEW_VENDOR, "0x12", "VTe77745", DIREZOV, LATER_GENERATION},
-        {ISCSI_3, NIC_DIREZOV, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
+        // The NIC function is created afterwards. With the new vendor ID, NIC_4 only changes the generation, and
+        // NIC_DIREZOV also changes the family.
+        {.iscsiDevice = ISCSI_3,
+         .nicDevice = NIC_4,
+         .nicVendor = NEW_VENDOR,
+         .hardwareVersion = "E4 B2",
+         .model = "VTe77745"},
+        {.iscsiDevice = ISCSI_3,
+         .nicDevice = NIC_DIREZOV,
+         .nicVendor = NEW_VENDOR,
+         .hardwareVersion = "0x12",
+         .model = "VTe77745",
+         .family = DIREZOV},
+        {.iscsiDevice = ISCSI_3, .nicDevice = NIC_DIREZOV, .hardwareVersion = "E3 B2", .model = "VTe77745"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << std::hex << "iSCSI device " << row.iscsiDevice << ", NIC device "
@@ -339,14 +376,17 @@ TEST_F(Construction, ProductDataReplacesTheModelButNotAValidSerialNumber)
 
 TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 {
-    // A card can have several controllers, which are also called ASICs. At first, the controllers have different serial
-    // numbers, so each card has only one. Such a controller has the ASIC number 0, and no identifier.
+    // A card can have several controllers, which are also called ASICs. In this test, FIRST_NIC and FCOE_FUNCTION
+    // belong to the older controller, and ROCE_NIC belongs to the newest one.
+    //
+    // At first, the controllers have different serial numbers, so each card has only one. Such a controller has the
+    // ASIC number 0, and no identifier.
     EXPECT_EQ(readAttributeText(ROCE_NIC, AdapterIdString), STATUS_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
-    // Now two controllers have the same serial number, so they are on the same card. An identifier consists of the
-    // names of the ports, for example "17" for the ports 1 and 7. The ASIC numbers follow the port that has the PCI
-    // function 0: port 1 of the newest adapter, and port 7 of the older adapter.
+    // Now the two controllers have the same serial number, so they are on the same card. An identifier consists of the
+    // names of the ports, for example "17" for the ports 1 and 7. The PCI function 0 of the newest controller is on
+    // port 1, and that of the older controller on port 7. The lower port determines the ASIC with the number 1.
     constexpr char SERIAL_NUMBER_OF_OLDER_ADAPTER[] = "KZ50217001";
     service::Node& newest = service.at(NEWEST_ADAPTER);
     newest.set("SerialNumber", SERIAL_NUMBER_OF_OLDER_ADAPTER);

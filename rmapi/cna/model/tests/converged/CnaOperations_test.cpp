@@ -63,8 +63,10 @@ TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 
 TEST_F(Operations, RunsEachKindOfLoopbackTest)
 {
-    // The first arguments of the action are the pattern, the number of bytes and the number of cycles. "1,1" selects
-    // the second port. Patterns with one or two characters are repeated.
+    // The arguments of the action are the pattern, the number of bytes and the number of cycles. A network test also
+    // has the ports that send and receive: "1,1" means that the second port sends to itself.
+    //
+    // Patterns with one or two characters are repeated. An empty pattern selects the default pattern "12345678".
     constexpr uint32_t CYCLES = 7;
     const struct {
         int test;
@@ -96,30 +98,27 @@ TEST_F(Operations, RunsEachKindOfLoopbackTest)
 
 TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
 {
-    // The library runs a test in chunks. Their size is random: about 500 cycles for the MAC loopback, and about 2500
-    // for the PHY loopback.
+    // The library runs a test in chunks of a random size: 505 ± 5 cycles for the MAC loopback, and 2505 ± 5 for the PHY
+    // loopback.
     constexpr uint32_t MAC_CHUNK = 505, PHY_CHUNK = 2505, TOLERANCE = 5;
     const auto failChunks = [&](uint32_t first, uint32_t count) {
         service.injectFault({.verb = "do", .name = "NetworkLoopBackTest", .skip = first, .times = count});
     };
 
-    // The number of errors is only an estimate. The first chunk that fails counts with all its cycles, and each later
-    // one as one error. If the test stops at errors, the chunk that fails counts as one error.
-
-    // The first of three chunks fails.
+    // The first of three chunks fails. All its cycles count as errors.
     failChunks(0, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK, TOLERANCE);
     EXPECT_EQ(results.ComplCycles + results.CycleErrors, 1200u);
 
-    // All three chunks fail.
+    // All three chunks fail. After the first one, each chunk counts as one error.
     failChunks(0, 3);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK + 2, TOLERANCE);
 
-    // The second chunk fails, and the test stops. So only the cycles of the first chunk are completed. The port must
-    // not remain in loopback mode.
+    // The second chunk fails, and the test stops. Then the failed chunk counts as one error, and only the cycles of the
+    // first chunk are completed. The port must not remain in loopback mode.
     failChunks(1, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_PHY_LOOPBACK, 9000, STOP_ON_ERRORS), RM_STATUS_ERROR);
     EXPECT_NEAR(results.ComplCycles, PHY_CHUNK, TOLERANCE);
@@ -295,8 +294,15 @@ TEST_F(Operations, ReadingTheEventLogRemovesAllItsEntries)
 
 TEST_F(Operations, ReportEachFailedCall)
 {
-    // In each repetition, a different call to the management service fails. The operation may only succeed if it has
-    // changed the setting. An empty value means that the operation deletes the property.
+    // Only the second generation has a throttle and VN-tags. The library reads the generation only once, so this change
+    // remains effective after service.reset().
+    changeToSecondGeneration();
+
+    // Each operation is repeated, and each time a different call to the management service fails. The operation may
+    // only succeed if it has changed the setting. An empty value means that the operation deletes the property.
+    //
+    // The simulated service creates the properties ".Erased" and ".Provisioned", so that the test can see the change.
+    // The dot hides them from the library.
     constexpr RM_STATUS AT_REBOOT = RM_STATUS_ERROR_REBOOT_REQUIRED;
     constexpr int NO_CABLE_LENGTH = -1;
     const struct {
@@ -326,13 +332,11 @@ TEST_F(Operations, ReportEachFailedCall)
         {"loopback test", [&] { return runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 7); }, OLDER_ADAPTER,
          "Diagnostics/TotalCompleteCycles", "7"},
     };
-    // Only the second generation has a throttle and VN-tags. The library reads the generation only once, so this change
-    // remains effective after service.reset().
-    changeToSecondGeneration();
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         const auto check = [&](const sim::Outcome& outcome) {
-            // The setting has not changed, so the operation must not report a success.
+            // If the setting has not changed, the operation must not report a success: RM_STATUS_OK, or AT_REBOOT for
+            // some operations.
             if (service.at(row.node).text(row.property) != row.value) {
                 EXPECT_NE(outcome.status, RM_STATUS_OK);
                 EXPECT_NE(outcome.status, row.success);

@@ -131,24 +131,26 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
             readAttributeText(name, tag);
             readAttributeNumber(name, tag);
             readCapability(name, tag % FEATURE_COUNT);
-            RizCNAGetPortSpeed(name, speed, tag, nullptr);
+            RizCNAGetPortSpeed(name, speed, /* kind of speed */ tag, nullptr);
             EXPECT_EQ(RizGetWwpn(RizGetBoardNumber(&name), &name), 0);
             EXPECT_THAT(versions, testing::Contains(readAttributeText(ISCSI_FUNCTION, DriverVersion)));
             EXPECT_THAT(versions, testing::Contains(readAttributeText(name, FirmwareVersion)));
         }
     };
     const auto changeAndRefreshAll = [&](uint32_t group) {
-        // The conditions of the two `if` statements are always true. They hold a lock until the end of the statement.
         for (int round = 0; round < 30; ++round) {
-            if (const auto tree = service.lock()) {
+            {
+                const auto serviceLock = service.lock();
                 service.at(OLDER_ADAPTER).set("ActiveFirmwareVersion", versions[round % 2]);
                 service.at(ISCSI).set("Driver/DriverVersion", versions[round % 2]);
             }
-            if (const auto fields = lockFields(adapter))
+            {
+                const auto adapterLock = lockFields(adapter);
                 adapter->m_LastPropsTime = 0;  // so the attributes are old enough for a refresh
+            }
             for (const HBA_NAME& name : names)
                 RizRefreshCNAAttrs(name, group);
-            adapter->WriteDebug(nullptr);
+            adapter->WriteDebug(nullptr);  // reads all values of the adapter
         }
     };
 

@@ -67,6 +67,9 @@ protected:
 // value of nodev-tmo is 30. "trvxs1-nodev-tmo" is an entry for a single instance of the driver.
 TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 {
+    // On release 5.11, a change is written to the primary file. On release 5.10, it is written to the legacy file, and
+    // the primary file is ignored.
+    //
     // The changed port is instance 1 of its driver. So entries for this port begin with "trvxs1-".
     const struct {
         const char* description;
@@ -76,6 +79,8 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
         std::string primary = "", legacy = "";  // the files before the change
         std::string primaryAfter = "", legacyAfter = "";
     } cases[] = {
+        // Changes for all ports. The legacy file then only gets the default value, and loses its entries for single
+        // instances.
         {.description = "a new global entry has a decimal value",
          .release = "5.11",
          .request = "nodev-tmo=0x3c",
@@ -106,6 +111,7 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
          .primary = "nodev-tmo=1;\n",
          .primaryAfter = "nodev-tmo=1;\n",
          .legacyAfter = "nodev-tmo=30;\n"},
+        // Changes for one port. The legacy file loses its entry for this port.
         {.description = "an entry for an instance follows the global entry, and has the same form",
          .release = "5.11",
          .request = "nodev-tmo=60",

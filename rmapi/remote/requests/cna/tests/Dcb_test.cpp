@@ -92,7 +92,7 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
 
     // Read each setting with its own function. The spare words must not change. Of the LLDP values, this test has
-    // changed only SystemNameTLV.
+    // changed only SystemNameTLV. All others are the defaults of the simulated port.
     constexpr uint32_t UNCHANGED = 7;
     RM_CEE_PARAMS read{.lldp = {.spare = {UNCHANGED}}};
     uint32_t words[CEE_PRIORITY_GROUP_COUNT];
@@ -107,7 +107,7 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
     ASSERT_EQ(RM_CNA_GetPGPriorityBitmaps(host, FUNCTION, words, CEE_ADMINISTERED), RM_STATUS_OK);
     EXPECT_THAT(words, ElementsAre(0x0F, 0xF0, 0, 0, 0, 0, 0, 0));
 
-    // The port is now willing, so its operational flow control has the priorities of the link partner.
+    // The port is now willing, so its operational flow control has the priorities of the simulated link partner.
     ASSERT_EQ(RM_CNA_GetPFC(host, FUNCTION, &read.pfcOperational, CEE_OPERATIONAL), RM_STATUS_OK);
     const RM_CEE_PFC ofLinkPartner{.PriorityBitMap = 0x28,
                                    .feature = {.nFeatureId = CEE_PFC, .bEnabled = 1, .bSync = 1}};
@@ -122,7 +122,7 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
     ASSERT_EQ(RM_CNA_GetPGBandwidth(host, FUNCTION, words, CEE_OPERATIONAL), RM_STATUS_OK);
     EXPECT_THAT(words, ElementsAre(56, 44, 0, 0, 0, 0, 0, 0));
     ASSERT_EQ(RM_CNA_GetPGSetting(host, FUNCTION, &read.pgOperational, CEE_OPERATIONAL), RM_STATUS_OK);
-    EXPECT_EQ(read.pgOperational.NumPGSupported, 6u);
+    EXPECT_EQ(read.pgOperational.NumPGSupported, 6u) << "the simulated port always reports this number";
 }
 
 TEST_F(ManagedDcb, ChangesCongestionNotification)
@@ -148,15 +148,15 @@ TEST_F(ManagedDcb, ChangesCongestionNotification)
 
 TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
 {
-    // The connect list: version, number of entries, capacity, spare byte, and the entries. Only one of the three
-    // entries is copied, because the caller's list does not say how many fit.
+    // The connect list: version, number of entries, capacity, spare byte, and the entries. The caller's list does not
+    // say how many entries fit, so the function always copies at most one.
     const std::string listHead = "01 03 03 00";
     const std::string entry = "00000018 0102 0000 2000000000000001 2000000000000002 00000000";
     constexpr size_t LIST_SIZE = sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY);
     std::vector<uint32_t> listWithOneEntry(LIST_SIZE / sizeof(uint32_t));
     auto* connections = reinterpret_cast<RM_FCF_CONNECT_LIST*>(listWithOneEntry.data());
     agent.sendOrder(
-        formatOrderToReplyWithPayload(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + listHead + entry + entry + entry));
+        formatOrderToReplyWithPayload(opcodes::FCOE_CONNECT_LIST, PAYLOAD_MARK + listHead + entry + entry + entry));
     ASSERT_EQ(RM_CNA_FCOE_GetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_OK);
     EXPECT_EQ(connections->numberOfEntries, 1);
     EXPECT_EQ(connections->entries[0].flags, 0x18u);
@@ -181,8 +181,9 @@ TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
 
     // The forwarders: their number, the number of active ones, and two entries.
     const std::string state = "0003", keepAlivePeriod = formatWord(8000), priority = "0080";
+    const std::string namesAndAddress = formatZeros(22), otherData = formatZeros(516);
     const std::string forwarder =
-        formatZeros(22) + state + formatZeros(516) + keepAlivePeriod + "0000" + priority + "00000000";
+        namesAndAddress + state + otherData + keepAlivePeriod + "0000" + priority + "00000000";
     agent.sendOrder(formatOrderToReplyWithPayload(
         opcodes::FOUND_FORWARDERS, PAYLOAD_MARK + formatWord(2) + formatWord(1) + forwarder + forwarder));
 

@@ -84,8 +84,7 @@ TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
         {"an incomplete head", PAYLOAD_MARK + formatWord(1) + formatWord(0), RM_STATUS_ERROR_BAD_DATA, 0},
         // An empty page must end the list. Otherwise, the function could request such pages forever.
         {"an empty page that announces more pages", formatPage(2, true, 0), RM_STATUS_OK, 0},
-        // The reported total of one target is wrong. With the correct total of three, the caller's list would be too
-        // small.
+        // Only the targets that fit into the caller's list are copied.
         {"a page of three targets that reports a total of one", formatPage(1, false, 3) + target + target + target,
          RM_STATUS_OK, CAPACITY},
     };

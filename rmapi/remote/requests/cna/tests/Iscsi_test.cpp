@@ -111,7 +111,8 @@ TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
                                                            .DataPDUInOrder = 1};
     EXPECT_EQ(bytesOf(defaults), bytesOf(expectedDefaults));
 
-    // Add a portal, which then reports a third target. A "+" marks the targets to which the port is connected.
+    // Add a portal. It has a third target, but the port requests the targets of a portal only during a discovery. A "+"
+    // marks the targets to which the port is connected.
     const RM_IP_INFO portal = parseIp("fd20::70", 3262);
     ASSERT_EQ(addPortal(portal), RM_STATUS_OK);
     EXPECT_EQ(addPortal(portal), RM_STATUS_ERROR_DUPLICATE);
@@ -119,8 +120,8 @@ TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive"));
     EXPECT_THAT(discoverTargets(), ElementsAre("Database+", "Archive", "Vault"));
 
-    // Log in to this target, and read the session. Only the name of the initiator, the authentication and DataDigest
-    // were set above.
+    // Log in to this target, and read the session. Each part of the record must contain its values. Only the name of
+    // the initiator, the authentication and DataDigest were set above.
     ASSERT_EQ(logIn(VAULT_TARGET), RM_STATUS_OK);
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive", "Vault+"));
     const _RM_ISCSI_SESSION_ID session = readSingleSession(VAULT_TARGET);
@@ -258,8 +259,8 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
                   RM_STATUS_OK);
     });
 
-    // All secrets contain the word "secret", which no request may contain. The first two requests differ only if the
-    // first call has changed the caller's record.
+    // All secrets contain the word "secret", which no request may contain. The library must encrypt a copy of the
+    // caller's record. Otherwise, the second request would contain the secrets in another form than the first one.
     const std::vector<std::string> requests = agent.receivedRequests();
     EXPECT_TRUE(requests[0].substr(CT_GS3_HEADER_SIZE) == requests[1].substr(CT_GS3_HEADER_SIZE))
         << "the first two requests must be equal";
@@ -270,8 +271,9 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
     EXPECT_NE(log.find(" 0317"), std::string::npos);
 
     // The log must contain neither a secret nor its encrypted form. Requests are logged as 32-bit words, in one of the
-    // two byte orders. SECRET is the offset of a secret in the record at AUTHENTICATION.
-    constexpr size_t AUTHENTICATION = 272, SECRET = 1284;
+    // two byte orders.
+    constexpr size_t AUTHENTICATION = 272;  // offset of the authentication record in the payload
+    constexpr size_t SECRET = 1284;         // offset of a secret in this record
     const std::string encrypted = requests[0].substr(CT_GS3_HEADER_SIZE + AUTHENTICATION + SECRET, 4);
     const auto isInLog = [&](const std::string& word) {
         const std::string reversed(word.rbegin(), word.rend());
@@ -326,10 +328,12 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 
 TEST_F(ManagedIscsi, SetsReadsAndPingsAddresses)
 {
-    // Change the address of the port. The new address needs a gateway in the same network.
+    // Read the settings of the simulated port.
     _RM_NIC_CONFIG config{};
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
     EXPECT_EQ(text(config.Ipv6RoutableAddress2), "fd21::5");
+
+    // Change the address of the port. The new address needs a gateway in the same network.
     config.IPAddress = parseIp("10.9.0.5");
     EXPECT_EQ(RM_Ini_SetNetworkProperties(host, FUNCTION, &config), RM_STATUS_ERROR_PARAM_VALUE);
     config.Gateway = parseIp("10.9.0.1");
@@ -350,9 +354,10 @@ TEST_F(ManagedIscsi, SetsReadsAndPingsAddresses)
     constexpr size_t IPV4_SIZE = 72, IPV6_BEGIN = 80;
     EXPECT_EQ(formatHex(bytesOf(read).substr(0, IPV4_SIZE)), formatHex(bytesOf(config).substr(0, IPV4_SIZE)));
     EXPECT_EQ(read.Ipv6Available, 0);
-    read.Ipv6Available = UNCHANGED;
+    read.Ipv6Available = UNCHANGED;  // so that all fields for IPv6 can be compared at once
     EXPECT_EQ(bytesOf(read).substr(IPV6_BEGIN), std::string(sizeof read - IPV6_BEGIN, char(UNCHANGED)));
 
+    // Ping the gateway.
     uint8_t hasReplied = 9;
     EXPECT_EQ(RM_Ping(host, FUNCTION, &config.Gateway, &hasReplied), RM_STATUS_OK);
     EXPECT_EQ(hasReplied, 1);

@@ -105,7 +105,7 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheRebootAndThenChangesChannels)
     // Configure the new mode. All functions of an adapter have the same mode.
     constexpr uint32_t UNCHANGED = 7;
     const RM_CHANNEL_CNA_INFO wanted{.configuredEnabled = 1, .configuredMode = CHANNEL_MODE_NPAR};
-    RM_CHANNEL_CNA_INFO mode{.reserved = {UNCHANGED}};
+    RM_CHANNEL_CNA_INFO mode{.reserved = {UNCHANGED}};  // the call below must not write this member
     ASSERT_EQ(RM_SetChannelMgmtCNAInfo(host, FCOE_FUNCTION, &wanted), RM_STATUS_OK);
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, ISCSI_FUNCTION, &mode), RM_STATUS_OK);
     // The current mode and the supported modes are those of the simulated adapter.
@@ -136,7 +136,8 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheRebootAndThenChangesChannels)
                                         .name = "backup"};
     EXPECT_EQ(bytesOf(info.channels[2]), bytesOf(thirdChannel));
 
-    // Change the protocol of the second channel, and the VLAN of the third one.
+    // Change the protocol of the second channel (functionType), and the VLAN of the third one (lpvid). The agent also
+    // accepts a VLAN in this mode, although it does not report this.
     info.parameterMask = CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_ISCSI;
     info.channels[2].lpvid = 0x102;
@@ -239,47 +240,53 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, -1), RM_STATUS_OK);
 
     // The reboot activates the configuration. The fifth function of the second port is off, because the adapter has
-    // only 8 functions again.
+    // only 8 functions again, which are 4 for each port.
     agent.sendOrder("reboot");
     EXPECT_EQ(formatProtocols(readConfig().Active), "21 40000 10300");
     EXPECT_EQ(readConfig().Active.PortList.Port[1].mcType, CHANNEL_MODE_NPAR);
     EXPECT_EQ(readConfig().rebootRequired, 0u);
 
+    // Restore the defaults, which have another profile.
     ASSERT_EQ(RM_SetAdapterPortConfigDefaults(host, ROCE_NIC), RM_STATUS_OK);
     EXPECT_EQ(formatProtocols(readConfig().Configured), "16 10000 10000");
 }
 
 TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
 {
-    // Older agents use older versions of the configuration record. The order "config-version" selects a version. The
-    // order `refuseChange` makes the agent refuse changes.
-    const std::string refuseChange =
-        formatRefuseOrder(opcodes::SET_PORT_CONFIGURATION, {.statusWord = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED});
-    for (const int version : {2, 3, 5}) {
-        SCOPED_TRACE(testing::Message() << "version " << version);
-        const bool isNew = version == 5;
+    // Older agents use older versions of the configuration record. They expect each change (opcode 704) twice, for an
+    // unknown reason. The library returns the status of the second request.
+    constexpr RM_STATUS REFUSED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    const struct {
+        int version;
+        int sriovFlagOfFunction;  // in the active configuration; older versions do not have this flag
+        RM_STATUS status;         // of a change whose first request is refused
+        const char* requests;
+        uint32_t sriovFlagOfProfile;  // after this change, which leaves SR-IOV enabled only for the second port
+    } rows[] = {
+        {2, 0, RM_STATUS_OK, "704\n704\n", PROFILE_SRIOV_MIXED},
+        {3, 0, RM_STATUS_OK, "704\n704\n", PROFILE_SRIOV_MIXED},
+        {5, SRIOV_Enabled, REFUSED, "704\n", PROFILE_SRIOV_ENABLED},
+    };
+    const std::string refuseChange = formatRefuseOrder(opcodes::SET_PORT_CONFIGURATION, {.statusWord = REFUSED});
+    const auto refuseOnlyFirstChange = [&] {
+        agent.sendOrder(refuseChange);
+        agent.sendOrder(formatLimitOrder(opcodes::SET_PORT_CONFIGURATION, 1));
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "version " << row.version);
         agent.sendOrder("deliver");  // restores the initial configuration
-        agent.sendOrder("config-version " + std::to_string(version));
-
-        // In older versions, the active configuration does not say which functions have SR-IOV.
+        agent.sendOrder("config-version " + std::to_string(row.version));
         RM_ADAPTER_CONFIG_INFO info = readConfig();
-        EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, isNew ? SRIOV_Enabled : 0);
+        EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, row.sriovFlagOfFunction);
         EXPECT_EQ(info.Configured.flags, PROFILE_SRIOV_ENABLED | FUNCTION_LIMITS);
 
-        // Change a function. The agent refuses only the first request. With older versions, the library sends the
-        // change (opcode 704) twice, and returns the status of the second request.
+        // Change the function of the first port.
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
         agent.sendOrder("forget");  // clears the list of received requests
-        agent.sendOrder(refuseChange);
-        agent.sendOrder(formatLimitOrder(opcodes::SET_PORT_CONFIGURATION, 1));  // refuse only one request
-        EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &info),
-                  isNew ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK);
-        EXPECT_EQ(agent.query("opcodes"), isNew ? "704\n" : "704\n704\n");
-
-        // With the newest version, the change was refused. With older versions, SR-IOV is now enabled only for the
-        // second port. FUNCTION_LIMITS does not depend on the change.
-        EXPECT_EQ(readConfig().Configured.flags,
-                  (isNew ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED) | FUNCTION_LIMITS);
+        refuseOnlyFirstChange();
+        EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &info), row.status);
+        EXPECT_EQ(agent.query("opcodes"), row.requests);
+        EXPECT_EQ(readConfig().Configured.flags, row.sriovFlagOfProfile | FUNCTION_LIMITS);
     }
 
     // The agent refuses only the second request.

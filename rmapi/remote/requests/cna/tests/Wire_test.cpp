@@ -271,6 +271,22 @@ protected:
         }
         return formatHex(payload);
     }
+
+    // Prepares replies for the requests for which the agent has no data. Only the size of the data matters.
+    void prepareMissingData() const
+    {
+        constexpr size_t CONNECTION_SIZE = 28, FORWARDER_SIZE = 552;
+        const auto makeBytes = [](size_t count) { return std::string(2 * count, '1'); };  // two digits for each byte
+        const std::string fipParameters = "01000000 0efc0201 03040000", headOfConnectionList = "01010100";
+        const std::string forwarderCount = formatWord(1), activeForwarderCount = formatWord(1);
+        agent.sendOrder("target-mode " + formatHex(FC_PORT));  // only such ports have Comstar statistics
+        agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FIP_SETTINGS, PAYLOAD_MARK + fipParameters));
+        agent.sendOrder(formatOrderToReplyWithPayload(
+            opcodes::FCOE_CONNECT_LIST, PAYLOAD_MARK + headOfConnectionList + makeBytes(CONNECTION_SIZE)));
+        agent.sendOrder(formatOrderToReplyWithPayload(
+            opcodes::FOUND_FORWARDERS,
+            PAYLOAD_MARK + forwarderCount + activeForwarderCount + makeBytes(FORWARDER_SIZE)));
+    }
 };
 
 }  // namespace
@@ -337,19 +353,7 @@ TEST_F(CnaWire, FailsForHostsWithoutAnAgent)
 // the call can also succeed. Additional bytes at the end are ignored.
 TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 {
-    // The agent has data for these requests only if the test prepares them. Only the size of the data matters. In
-    // hexadecimal, each byte has two digits.
-    constexpr size_t CONNECTION_SIZE = 28, FORWARDER_SIZE = 552;
-    const std::string fipParameters = "01000000 0efc0201 03040000", headOfConnectionList = "01010100";
-    const std::string connection(2 * CONNECTION_SIZE, '1'), forwarder(2 * FORWARDER_SIZE, '1');
-    const std::string forwarderCount = formatWord(1), activeForwarderCount = formatWord(1);
-    agent.sendOrder("target-mode " + formatHex(FC_PORT));
-    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FIP_SETTINGS, PAYLOAD_MARK + fipParameters));
-    agent.sendOrder(
-        formatOrderToReplyWithPayload(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + headOfConnectionList + connection));
-    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::FOUND_FORWARDERS,
-                                                  PAYLOAD_MARK + forwarderCount + activeForwarderCount + forwarder));
-
+    prepareMissingData();
     // A payload of up to 7 bytes contains no complete data. So the call must fail, even if its result looks right.
     constexpr size_t LONGEST_WITHOUT_DATA = 7;
     for (const Row& row : ROWS) {
@@ -381,25 +385,23 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
     // Use only the calls in ROWS that change something on the remote host. Their replies contain only a status.
     constexpr RM_STATUS ANY_STATUS = 0x55;
     constexpr size_t LONG_REPLY = 15000;
-    constexpr size_t INCOMPLETE_PREAMBLE = CT_PREAMBLE_SIZE - 1;     // the reply ends before the vendor byte
-    constexpr size_t WITHIN_FIRST_WORD = 3, WITHIN_SECOND_WORD = 7;  // where a payload ends
+    constexpr size_t INCOMPLETE_PREAMBLE = CT_PREAMBLE_SIZE - 1;  // the reply ends before the vendor byte
     for (const Row& row : ROWS) {
         if (readsData(row))
             continue;
         SCOPED_TRACE(row.functionName);
         const auto readStatusWithReplyOf = [&](size_t length) {
-            agent.sendOrder("length " + std::to_string(length));
+            agent.sendOrder("length " + std::to_string(length));  // cuts or extends the reply of the agent
             return call(row).status;
         };
         const size_t header = getHeaderSize(row);
 
-        // The agent accepts the request. These words are the beginning of the two kinds of headers. Zeros fill the
-        // rest.
-        const std::string accept =
-            header == CT_GS3_HEADER_SIZE ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
+        // The agent accepts the request. The replies have payloads of 0, 3 and 7 bytes, and then a long payload.
+        const bool hasLongHeader = header == CT_GS4_HEADER_SIZE;
         agent.replyNormally();
-        agent.sendOrder("reply " + formatOpcode(row) + " " + removeBlanks(accept) + formatZeros(header));
-        for (const size_t length : {header, header + WITHIN_FIRST_WORD, header + WITHIN_SECOND_WORD})
+        agent.sendOrder(
+            formatReplyOrder(formatOpcode(row), {.hasLongHeader = hasLongHeader, .payload = formatZeros(12)}));
+        for (const size_t length : {header, header + 3, header + 7})
             EXPECT_THAT(readStatusWithReplyOf(length), testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR_BAD_DATA))
                 << "a reply of " << length << " bytes";
         EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), RM_STATUS_OK);
@@ -407,7 +409,7 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
         // The agent refuses the request. The refusal contains the status in both fields that agents use for it.
         agent.replyNormally();
         agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.vendorByte = ANY_STATUS, .statusWord = ANY_STATUS}));
-        for (const size_t length : {INCOMPLETE_PREAMBLE, header, header + WITHIN_SECOND_WORD})
+        for (const size_t length : {INCOMPLETE_PREAMBLE, header, header + 7})
             EXPECT_NE(readStatusWithReplyOf(length), RM_STATUS_OK) << "a reply of " << length << " bytes";
         EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), ANY_STATUS);
     }

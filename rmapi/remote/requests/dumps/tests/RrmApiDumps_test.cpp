@@ -54,8 +54,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     // 2. Calls with invalid arguments must send nothing.
     // 3. RM_Get_BC_EventLogConfigDataAll() reads the settings of a log.
     startRemoteHost();
-    const std::string portAndHost = formatHex(PORT) + formatHex(host), zeroWord = formatWord(0);
-    const std::string onlyNames = zeroWord + portAndHost;
+    const std::string portAndHost = formatHex(PORT) + formatHex(host), unusedWord = formatWord(0);
+    const std::string onlyNames = unusedWord + portAndHost;
     constexpr uint32_t NUMBER = 0x01020304;
     constexpr uint8_t STATE = 7, LEVEL = 8;
     uint8_t state = STATE, level = LEVEL;
@@ -88,9 +88,9 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
         // The payload begins with the flag for an EFD dump (0xefd00000) and the mode 2. The last argument of the
         // function has no effect.
         {[&] { return RM_GenerateEfdDump(host, PORT, 2, 9); }, opcodes::GENERATE_DUMP, "efd00002" + portAndHost},
-        {[&] { return RM_GetDumpFileNames(host, PORT, &list); }, opcodes::DUMP_FILE_NAMES, zeroWord + onlyNames},
+        {[&] { return RM_GetDumpFileNames(host, PORT, &list); }, opcodes::DUMP_FILE_NAMES, unusedWord + onlyNames},
         {[&] { return RM_GetDumpFile(host, PORT, "a"); }, opcodes::READ_FILE,
-         onlyNames + zeroWord + formatTextField("a", 256)},
+         onlyNames + unusedWord + formatTextField("a", 256)},
 
         {[&] { return RM_SetFWLog(host, PORT, 1, 4); }, SET_LOG_CAPTURE, "01040000" + portAndHost},
         {[&] { return RM_GetFWLog(host, PORT); }, SAVE_LOG, onlyNames, CT_GS4_HEADER_SIZE},
@@ -107,14 +107,14 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
          opcodes::SET_ADAPTER_ATTRIBUTE, onlyNames + formatWord(853) + formatWord(sizeof NUMBER) + "04030201",
          CT_GS4_HEADER_SIZE},
         {[&] { return RM_SetVNTagConfigInfo(host, PORT, &tags); }, opcodes::SET_VNTAG_FILE,
-         onlyNames + zeroWord + formatWord(sizeof "a_b.cfg") + formatTextField("a_b.cfg", 12), CT_GS4_HEADER_SIZE},
+         onlyNames + unusedWord + formatWord(sizeof "a_b.cfg") + formatTextField("a_b.cfg", 12), CT_GS4_HEADER_SIZE},
 
         {[&] { return RM_Get_BC_EventLogConfigDataAll(host, PORT, &config); }, opcodes::LOGGING_SETTINGS, onlyNames},
         {[&] { return RM_Set_BC_EventLogConfigDataModule(host, PORT, &module); }, opcodes::SET_LOG_MODULE,
          onlyNames + formatWord(1) + formatWord(2) + formatWord(3) + formatTextField("RAM", 8) + formatZeros(3 * 20) +
              formatTextField("Link", 32)},
         {[&] { return RM_Set_BC_EventLogTraceLevel(host, PORT, 5, 1, 2, 3, 4); }, opcodes::SET_LOG_LEVEL,
-         zeroWord + formatWord(5) + formatWord(1) + formatWord(2) + formatWord(3) + formatWord(4) + portAndHost},
+         unusedWord + formatWord(5) + formatWord(1) + formatWord(2) + formatWord(3) + formatWord(4) + portAndHost},
         {[&] { return RM_Set_BC_DefaultLoggingConfig(host, PORT); }, opcodes::RESTORE_LOGGING, onlyNames},
     };
     for (const auto& row : rows) {
@@ -147,7 +147,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
         std::string record = maxLogEntries + logEntrySize + modeCount + moduleCount + otherFields;
         constexpr size_t DIGITS_OF_RECORD = 2 * sizeof(RM_EVENTLOG_CONFIG_ALL);
         record.resize(DIGITS_OF_RECORD, '0');
-        return formatOrderToReplyWithPayload(opcodes::LOGGING_SETTINGS, PAYLOAD_MARK + zeroWord + record);
+        return formatOrderToReplyWithPayload(opcodes::LOGGING_SETTINGS, PAYLOAD_MARK + unusedWord + record);
     };
     agent->sendOrder(formatSettingsOrder(formatWord(64 + 1)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
@@ -155,7 +155,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     // The settings contain one module with one destination. Before the module, they contain the fifth number and a text
     // of 32 bytes.
     const std::string fifthNumber = formatWord(0), loggingType = formatZeros(32);
-    const std::string destination = formatWord(1) + formatWord(0xFF) + formatWord(5) + formatHex("RAM");
+    const std::string portMask = formatWord(1), functionMask = formatWord(0xFF), traceLevel = formatWord(5);
+    const std::string destination = portMask + functionMask + traceLevel + formatHex("RAM");
     agent->sendOrder(formatSettingsOrder(formatWord(1), fifthNumber + loggingType + destination));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_OK);
     EXPECT_EQ(config.modules[0].destinations[0].PCIFunctionMask, 0xFFu);
@@ -252,7 +253,8 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
         numbers += std::to_string(i) + "\n";
 
     // Each reply contains the size of the file, the size of the piece, and the piece. The library requests a refused
-    // piece up to three times, but the first piece only once.
+    // piece up to three times, but the first piece only once. The status of a refusal counts only if the explanation is
+    // 0.
     const std::string busy =
         formatRefuseOrder(opcodes::READ_FILE, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_HBA_BUSY});
     const std::string busyWithExplanation = formatRefuseOrder(
@@ -261,7 +263,7 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
         formatOrderToReplyWithPayload(opcodes::READ_FILE, PAYLOAD_MARK + formatWord(0) + formatWord(0));
     const std::string pieceLongerThanFile = formatOrderToReplyWithPayload(
         opcodes::READ_FILE, PAYLOAD_MARK + formatWord(2) + formatWord(4) + formatHex("abcd"));
-    const std::string afterTwoPieces = formatSkipOrder(opcodes::READ_FILE, 2);
+    const std::string afterTwoPieces = formatSkipOrder(opcodes::READ_FILE, 2);  // the other orders wait until then
     const struct {
         const char* scenario;
         Names orders;

@@ -15,6 +15,14 @@ namespace {
 
 using Call = std::function<RM_STATUS()>;
 
+// Opcodes that only the tests in this file need. All other opcodes are in Opcodes.h.
+constexpr char REMOVE_BINDINGS[] = "173", REMOVE_ALL_BINDINGS[] = "174", BINDING_CAPABILITY[] = "175",
+               SET_LUN_INFO[] = "1eb", SET_BOOT_STATE[] = "118", DHCHAP_SETTINGS[] = "1f0",
+               SET_DHCHAP_SETTINGS[] = "1f1", DELETE_DHCHAP_SETTINGS[] = "1f2", INITIATE_AUTHENTICATION[] = "1f3",
+               SET_DHCHAP_SECRETS[] = "1f5", FREE_PATHS_OF_DEVICE[] = "194", FREE_PATH_COUNT_OF_DEVICE[] = "195",
+               SET_ROUTE_CONTROL[] = "19e", PATH_STATUS[] = "19f", SET_PATH_STATUS[] = "1a0", MULTIPATH_PORTS[] = "1a6",
+               PORT_NAME[] = "1a8", SET_MULTIPATH_PARAMETER[] = "1ab";
+
 class RemoteStorage : public CtTest {
 protected:
     RemoteStorage()
@@ -26,7 +34,7 @@ protected:
 
     struct ExpectedRequest {
         Call call;
-        std::string opcode;   // a constant from Opcodes.h, or the digits themselves if no other test needs the opcode
+        std::string opcode;
         size_t size;          // of the whole request, in bytes; agents expect exactly this size
         std::string payload;  // without its first word, PAYLOAD_MARK; all further bytes are zero
     };
@@ -104,7 +112,8 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
     // Each row of the tables below contains a call, and the opcode, size and payload of its request. The size includes
     // the header and PAYLOAD_MARK.
     //
-    // These are the parts of the payloads.
+    // These are the parts of the payloads. Further parts, such as portAndHost, are members of the fixture. Zeros are
+    // unused fields.
     const std::string zeroWord = formatWord(0);
     // A binding as it is sent: the number of bindings and an unused word, and then the fields of RM_NodeInfoEntry. The
     // last field, isNvme, is not sent.
@@ -127,10 +136,10 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
          formatWord(2) + formatZeros(8) + portAndHost},
         {[&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED | BIND_NOW, bindings.get()); },
          opcodes::SET_BINDINGS, 700, formatWord(3) + portAndHost + sentBinding},
-        {[&] { return RRM_RemovePersistentBinding(host, PORT, bindings.get()); }, "173", 700,
+        {[&] { return RRM_RemovePersistentBinding(host, PORT, bindings.get()); }, REMOVE_BINDINGS, 700,
          zeroWord + portAndHost + sentBinding},
-        {[&] { return RRM_RemoveAllPersistentBindings(host, PORT); }, "174", 128, zeroWord + portAndHost},
-        {[&] { return RRM_GetBindingCapability(host, PORT, &word); }, "175", 128, zeroWord + portAndHost},
+        {[&] { return RRM_RemoveAllPersistentBindings(host, PORT); }, REMOVE_ALL_BINDINGS, 128, zeroWord + portAndHost},
+        {[&] { return RRM_GetBindingCapability(host, PORT, &word); }, BINDING_CAPABILITY, 128, zeroWord + portAndHost},
         {[&] { return RRM_SetBindingSupport(host, PORT, 0x1002); }, opcodes::SET_BINDING_SUPPORT, 132,
          zeroWord + formatWord(0x1002) + portAndHost},
         {[&] { return RRM_GetRangeValue(host, PORT, &range); }, opcodes::TARGET_ID_RANGE, 128, zeroWord + portAndHost},
@@ -188,14 +197,14 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
          opcodes::OAS_LIST, 144, "01000000 00000000 05000000" + sentPort + virtualPortAndTarget},
         // This payload begins with the version, the priority, two reserved bytes that are sent as 0, the LUN, the
         // state, and the little-endian number 2.
-        {[&] { return RRM_SetOASLunInfo(host, PORT, virtualPort, target, 2, &info); }, "1eb", 156,
+        {[&] { return RRM_SetOASLunInfo(host, PORT, virtualPort, target, 2, &info); }, SET_LUN_INFO, 156,
          "01 09 0000" + formatWord(300) + formatWord(1) + "02000000" + sentPort + formatZeros(8) +
              virtualPortAndTarget},
     });
 
     // Booting, and priority levels. A missing text is sent as an empty text.
     expectRequests({
-        {[&] { return RRM_SetBootBiosState(host, PORT, 1); }, "118", 128, formatWord(1) + portAndHost},
+        {[&] { return RRM_SetBootBiosState(host, PORT, 1); }, SET_BOOT_STATE, 128, formatWord(1) + portAndHost},
         {[&] { return RRM_SetNetbootParams(host, PORT, 1, "PXE"); }, opcodes::SET_NETWORK_BOOT, 144,
          formatWord(1) + formatTextField("PXE", 16) + portAndHost},
         {[&] { return RRM_SetNetbootParams(host, PORT, 0, nullptr); }, opcodes::SET_NETWORK_BOOT, 144,
@@ -230,8 +239,9 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     _RM_DHCHAP_PASSWORD password{virtualPort, target, secret, secret, secret, secret};
     const std::string sentPassword = virtualPortAndTarget + sentSecret + sentSecret + sentSecret + sentSecret;
 
-    // The request contains the capacity, and then the caller's list as it is in memory, without its last word. This
-    // looks like a mistake, but agents have always received this form. The list has space for two entities.
+    // The request contains the capacity of the list twice: as a number, and in the caller's list, which is sent as it
+    // is in memory, but without its last word. This looks like a mistake, but agents have always received this form.
+    // The list has space for two entities.
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
     const std::string sentList = formatWord(2) + "02000000 11111111 22222222 33333333";
 
@@ -240,15 +250,18 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     expectRequests({
         {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); },
          opcodes::DHCHAP_ENTITIES, SIZE, sentPort + sentList},
-        {[&] { return RRM_GetAuthenticationConfig(host, PORT, &config); }, "1f0", SIZE, sentPort + sentConfig},
-        {[&] { return RRM_SetAuthenticationConfig(host, PORT, &config, &secret); }, "1f1", SIZE,
+        {[&] { return RRM_GetAuthenticationConfig(host, PORT, &config); }, DHCHAP_SETTINGS, SIZE,
+         sentPort + sentConfig},
+        {[&] { return RRM_SetAuthenticationConfig(host, PORT, &config, &secret); }, SET_DHCHAP_SETTINGS, SIZE,
          sentPort + sentConfig + sentSecret},
-        {[&] { return RRM_DeleteAuthenticationConfig(host, PORT, target, &secret); }, "1f2", SIZE,
+        {[&] { return RRM_DeleteAuthenticationConfig(host, PORT, target, &secret); }, DELETE_DHCHAP_SETTINGS, SIZE,
          sentPort + sentTarget + sentSecret},
-        {[&] { return RRM_InitiateAuthentication(host, PORT, target); }, "1f3", SIZE, sentPort + sentTarget},
+        {[&] { return RRM_InitiateAuthentication(host, PORT, target); }, INITIATE_AUTHENTICATION, SIZE,
+         sentPort + sentTarget},
         {[&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); }, opcodes::DHCHAP_SECRETS, SIZE,
          sentPort + sentPassword},
-        {[&] { return RRM_SetAuthenticationPassWord(host, PORT, &password); }, "1f5", SIZE, sentPort + sentPassword},
+        {[&] { return RRM_SetAuthenticationPassWord(host, PORT, &password); }, SET_DHCHAP_SECRETS, SIZE,
+         sentPort + sentPassword},
         {[&] { return RRM_GetAuthenticationState(host, PORT, &state); }, opcodes::DHCHAP_STATE, SIZE,
          sentPort + virtualPortAndTarget},
     });
@@ -306,15 +319,18 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
          formatWord(2)},
     });
 
-    // Lists of paths. The last argument selects between free paths (2) and exported paths (0).
+    // Lists of paths. The last argument of some functions selects which paths.
+    constexpr int32_t FREE = 2, EXPORTED = 0;
     expectRequests({
         {[&] { return RRM_mplGetPathList(host, PORT, paths.get()); }, opcodes::PATHS_OF_ROUTE, 344,
          zeroWord + sentPaths},
-        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 2); }, "194", 344, zeroWord + sentPaths},
-        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 0); }, opcodes::EXPORTED_PATHS_OF_DEVICE, 344,
+        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), FREE); }, FREE_PATHS_OF_DEVICE, 344,
          zeroWord + sentPaths},
-        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, 2); }, "195", 180, sentRoute},
-        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, 0); },
+        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), EXPORTED); }, opcodes::EXPORTED_PATHS_OF_DEVICE,
+         344, zeroWord + sentPaths},
+        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, FREE); }, FREE_PATH_COUNT_OF_DEVICE,
+         180, sentRoute},
+        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, EXPORTED); },
          opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, 180, sentRoute},
         {[&] { return RRM_mplGetFreePathList(host, PORT, paths.get()); }, opcodes::FREE_PATHS, 344,
          zeroWord + sentPaths},
@@ -344,15 +360,17 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
         {[&] { return RRM_mplDeleteRoute(host, PORT, &route); }, opcodes::DELETE_ROUTE, 180, sentRoute},
         {[&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, 16); }, opcodes::ROUTE_CONTROL, 180,
          sentRoute},
-        {[&] { return RRM_mplSetRouteControl(host, PORT, &route, &control); }, "19e", 1420, sentRoute + sentControl},
+        {[&] { return RRM_mplSetRouteControl(host, PORT, &route, &control); }, SET_ROUTE_CONTROL, 1420,
+         sentRoute + sentControl},
     });
 
     // Single paths. The status of a path begins with three numbers, which can have any value here.
     mplPathStatus status{48, 1, 5};
     mplPathInfo info;
     expectRequests({
-        {[&] { return RRM_mplGetPathStatus(host, PORT, &route, &path, &status); }, "19f", 252, sentRoute + sentPath},
-        {[&] { return RRM_mplSetPathStatus(host, PORT, &route, &path, &status); }, "1a0", 300,
+        {[&] { return RRM_mplGetPathStatus(host, PORT, &route, &path, &status); }, PATH_STATUS, 252,
+         sentRoute + sentPath},
+        {[&] { return RRM_mplSetPathStatus(host, PORT, &route, &path, &status); }, SET_PATH_STATUS, 300,
          sentRoute + sentPath + formatWord(48) + formatWord(1) + formatWord(5)},
         {[&] { return RRM_mplGetPathInfo(host, PORT, &route, &path, &info); }, opcodes::PATH_INFO, 252,
          sentRoute + sentPath},
@@ -372,18 +390,20 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     expectRequests({
         {[&] { return RRM_IsHostRendlowEnabled(host, PORT, &number, data); }, opcodes::MULTIPATH_DRIVER_KIND, 112, ""},
         {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, MOST_PORTS).get()); },
-         "1a6", 196, formatWord(MOST_PORTS)},
+         MULTIPATH_PORTS, 196, formatWord(MOST_PORTS)},
         {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); }, opcodes::DEVICE_INSTANCE, 116,
          portInReversedWords},
-        {[&] { return RRM_mplGetAdapterWwn(host, PORT, 3, &name); }, "1a8", 112, formatWord(3)},
-        // The length of the device name, and the name with the bytes of each word reversed
+        {[&] { return RRM_mplGetAdapterWwn(host, PORT, 3, &name); }, PORT_NAME, 112, formatWord(3)},
+        // The length of the device name, and the name. The bytes of each word are reversed, so "2:0:1" becomes ":0:2",
+        // three zeros and "1".
         {[&] { return RRM_getUdevDeviceName(host, PORT, "2:0:1", data); }, opcodes::UDEV_NAME, 144,
          formatWord(5) + formatHex(":0:2") + "000000" + formatHex("1")},
         {[&] { return RRM_getUdevDeviceName(host, PORT, longestName.c_str(), data); }, opcodes::UDEV_NAME, 144,
          formatWord(31) + formatHex(std::string(28, 'D')) + "00" + formatHex("DDD")},
         {[&] { return RRM_mplGetCfgParam(host, PORT, params, &paramCount); }, opcodes::MULTIPATH_PARAMETERS, 112,
          formatWord(std::size(params))},
-        {[&] { return RRM_mplSetCfgParam(host, PORT, 255, 7); }, "1ab", 116, formatWord(255) + formatWord(7)},
+        {[&] { return RRM_mplSetCfgParam(host, PORT, 255, 7); }, SET_MULTIPATH_PARAMETER, 116,
+         formatWord(255) + formatWord(7)},
     });
 }
 
@@ -392,7 +412,8 @@ TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
     // Each row below contains a call, the reply of the agent, and the status that the call must return. NO_REQUEST
     // means that the call must not send a request.
 
-    // These rows set bindings. In the reply, a binding has 564 bytes, because its last field is missing.
+    // These rows set bindings. In the request and in the reply, a binding has 564 bytes, because its last field,
+    // isNvme, is not sent. The status in a refusal counts for any reason.
     constexpr size_t BEFORE_BINDINGS = 12, BINDING_SIZE = 564, MOST_BINDINGS = 114;
     const Call setBinding = [&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED, bindings.get()); };
     const auto setEmptyBindings = [&](uint32_t count) {
@@ -416,7 +437,7 @@ TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
     EXPECT_EQ(bindings->entries[0].nodeState, NODE_STATE) << "the caller's binding must not change";
 
     // Read the range of target numbers. A reply contains an unused word and the seven words of the range. Replies of
-    // older agents do not contain the last word (`extra`).
+    // older agents do not contain the last word (`extra`). The status in a refusal is ignored.
     constexpr uint32_t MAX_LUN = 6;
     const std::string unusedWord = formatZeros(4), fiveWords = formatZeros(5 * 4);
     const std::string rangeOfOlderAgent = unusedWord + fiveWords + formatWord(MAX_LUN);
@@ -425,7 +446,6 @@ TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
     expectStatuses({
         {"a range that is too short", readRange,
          formatOrderToReplyWithPayload(opcodes::TARGET_ID_RANGE, unusedWord + fiveWords), RM_STATUS_ERROR_BAD_DATA},
-        // For this request, the vendor byte of a refusal is not a status.
         {"a refusal whose status is ignored", readRange,
          formatRefuseOrder(opcodes::TARGET_ID_RANGE, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}), RM_STATUS_ERROR},
         {"a range from an older agent", readRange,
@@ -445,6 +465,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 {
     // These functions send SCSI commands. Each row below contains one of the functions, and the reply of the agent.
     constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16, LUN_LIST_SIZE = 24;  // of the callers' buffers
+    constexpr uint32_t LONGEST_INQUIRY = 255;                                       // in a reply
     const Call inquiry = [&] { return RRM_ScsiInquiry(host, PORT, target, 0, data, INQUIRY_SIZE, sense, SENSE_SIZE); };
     const Call virtualInquiry = [&] {
         return RRM_VpScsiInquiry(host, PORT, virtualPort, target, 0, data, sizeof data, sense, SENSE_SIZE);
@@ -469,7 +490,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         return formatRefuseOrder(opcode, {.reason = reason,
                                           .explanation = explanation,
                                           .vendorByte = CHECK_CONDITION,
-                                          // The sense data end with this word. Only its position matters.
+                                          // This word at the end of the reply only gives the sense data their size.
                                           .statusWord = 1,
                                           .statusWordPosition = DATA_POSITION + senseSize - 4});
     };
@@ -479,9 +500,10 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
          formatOrderToReplyWithPayload(opcodes::SCSI_INQUIRY, unused + formatZeros(INQUIRY_SIZE + 1)),
          RM_STATUS_ERROR_BUFFER_TOO_SMALL},
         {"the longest reply", virtualInquiry,
-         formatOrderToReplyWithPayload(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(255)), RM_STATUS_OK},
+         formatOrderToReplyWithPayload(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(LONGEST_INQUIRY)),
+         RM_STATUS_OK},
         {"a reply that is too long", virtualInquiry,
-         formatOrderToReplyWithPayload(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(256)),
+         formatOrderToReplyWithPayload(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(LONGEST_INQUIRY + 1)),
          RM_STATUS_ERROR_BAD_DATA},
 
         // For real ports, a check condition must have the reason "vendor" and no explanation. For virtual ports, these
@@ -617,6 +639,7 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          formatChunkOrder(0, formatWord(1) + zeroWord + emptyRoute + surplusWord), RM_STATUS_ERROR_BAD_DATA},
         {"a chunk from another position than the requested one", readRoutes,
          formatChunkOrder(4, formatWord(1) + zeroWord + emptyRoute), RM_STATUS_ERROR_BAD_DATA},
+        // The chunk contains only a part of the list, so the library requests the next one.
         {"the first chunk again instead of the next one", readRoutes,
          formatChunkOrder(0, formatWord(2) + formatZeros(100)), RM_STATUS_ERROR_BAD_DATA},
         {"a chunk that ends within the header of the list", readRoutes, formatChunkOrder(0, formatZeros(4)),
@@ -655,14 +678,10 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          RM_STATUS_ERROR_BAD_DATA},
     });
 
-    // Arguments that do not fit into a request, or into the reply: ports, paths, control records, intervals and names.
+    // Ports and paths that do not fit into a request, or into the reply
     const auto makePathList = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
     constexpr uint32_t MOST_PATHS_OF_ROUTE = 8;
     constexpr uint32_t MOST_EXPORTED_PATHS = 106;  // a request has at most 16383 bytes, and a path has 152
-    constexpr uint32_t CONTROL_HEADER = 16, CONTROL_SIZE_OF_TYPE_1 = 160;  // in bytes
-    // A control record begins with its type, which is a word. The record below ends one word too early.
-    const std::string type1 = formatWord(1), restWithoutLastWord = formatZeros(CONTROL_SIZE_OF_TYPE_1 - 4 - 4);
-    constexpr uint32_t LONGEST_INTERVAL = 255, LONGEST_DEVICE_NAME = 31;
     mplRouteControl control{};
     expectStatuses({
         {"too many ports",
@@ -679,6 +698,12 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
         {"as many exported paths as possible",
          [&] { return RRM_mplExportPaths(host, PORT, makePathList(MOST_EXPORTED_PATHS).get()); },
          formatOrderToReplyWithPayload(opcodes::EXPORT_PATHS, formatZeros(8)), RM_STATUS_OK},
+    });
+
+    // A control record begins with its type, which is a word. The record in the reply ends one word too early.
+    constexpr uint32_t CONTROL_HEADER = 16, CONTROL_SIZE_OF_TYPE_1 = 160;  // in bytes
+    const std::string type1 = formatWord(1), restWithoutLastWord = formatZeros(CONTROL_SIZE_OF_TYPE_1 - 4 - 4);
+    expectStatuses({
         {"a buffer that is smaller than the header of a control record",
          [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_HEADER - 1); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
@@ -686,6 +711,11 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_SIZE_OF_TYPE_1); },
          formatOrderToReplyWithPayload(opcodes::ROUTE_CONTROL, unused + type1 + restWithoutLastWord),
          RM_STATUS_ERROR_BAD_DATA},
+    });
+
+    // Arguments that are too large
+    constexpr uint32_t LONGEST_INTERVAL = 255, LONGEST_DEVICE_NAME = 31;
+    expectStatuses({
         {"an interval that is too long", [&] { return RRM_mplSetCfgParam(host, PORT, 0, LONGEST_INTERVAL + 1); },
          NO_REQUEST, RM_STATUS_ERROR},
         {"a device name that is too long",

@@ -108,7 +108,8 @@ TEST_F(LocalDcb, ReadsAllSettings)
     EXPECT_EQ(formatApplications(all.tlvAdministered), "FCoE:8 ");
     EXPECT_EQ(all.tlvAdministered.entries[0].OUI, 0x1B21u);
 
-    // Some of these settings can also be read with functions of their own.
+    // Some settings can also be read with functions of their own. Here these are the operational bandwidths and the
+    // administered priorities, which were not checked above.
     GroupValues values;
     EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, values.data(), CEE_OPERATIONAL), RM_STATUS_OK);
     EXPECT_EQ(values, (GroupValues{15, 60, 25}));
@@ -135,10 +136,8 @@ TEST_F(LocalDcb, ReadsAllSettings)
 
 TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
 {
-    // The first two paragraphs read the priority groups of the newest adapter, because only this adapter has the
-    // unlimited group. The other paragraphs use the older adapter, to which FIRST_NIC belongs.
-
-    // The number of groups cannot be read. The administered settings then have a default, and the call succeeds.
+    // The number of priority groups cannot be read. The administered settings then have a default, and the call
+    // succeeds. ROCE_NIC belongs to the newest adapter, the only one with an unlimited group.
     MalPgProps groups{};
     service.injectFault({.verb = "get", .name = "NumPGSupported"});
     EXPECT_EQ(MAL_GetPGProperties(service.tag(NODE_OF_ROCE_NIC), &groups), RM_STATUS_OK);
@@ -149,7 +148,8 @@ TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
     service.injectFault({.verb = "get", .name = "PG15PriorityMembership", .times = 1});
     EXPECT_EQ(MAL_GetPGProperties(service.tag(NODE_OF_ROCE_NIC), &groups), RM_STATUS_ERROR_MAL);
 
-    // Two parts of the settings cannot be read. The call fails, but returns the other parts.
+    // On an older adapter, two parts of the settings cannot be read: LLDP, and the bandwidths of the groups. The call
+    // fails, but returns the other parts, such as the applications.
     RM_CEE_PARAMS all{};
     service.injectFault({.verb = "find", .name = "LLDP"});
     service.injectFault({.verb = "get", .name = "Bandwidth", .status = MAL_ADAPTER_BUSY});
@@ -267,13 +267,12 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
     };
     const Groups negotiated = {.priorities = {0xD7, 0x08, 0x20}, .bandwidths = {15, 60, 25}};
 
-    // The application has the priority of the third group. So the group before it, the second group, receives all other
-    // priorities.
+    // The application has the priority of group 2. So group 1 receives all other priorities and bandwidths.
     application.set("PriorityBitMap", "0x20");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0, 0xDF, 0x20}, .bandwidths = {OLD, 75, 25, OLD}}));
 
-    // The application has the priorities of the first group. No group is before it, so the second group receives all
-    // other priorities.
+    // The application has the priorities of group 0. No group is before it, so group 1 receives all other priorities
+    // and bandwidths.
     application.set("PriorityBitMap", "0xd7");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0xD7, 0x28}, .bandwidths = {15, 85, OLD, OLD}}));
 
@@ -321,11 +320,13 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
     // - iSCSI and FCoE (with FIP) get a group of their own. All other priorities are in the first group.
     // - Without iSCSI and FCoE, RoCE gets the unlimited group, which has no bandwidth limit.
     // - Congestion notification is proposed only for the first version of RoCE.
+    // - Without any of these applications, no groups are proposed.
     //
     // Priorities are bitmaps: 0x18 stands for the priorities 3 and 4.
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
-        const char* applications;     // this and all members below are the proposal; see formatApplications()
+        // The expected proposal
+        const char* applications;     // see formatApplications()
         uint32_t flowControl = 0;     // the priorities with flow control
         uint32_t unlimitedGroup = 0;  // the priorities of the unlimited group
         uint32_t hasQcn = 0;          // 1 if congestion notification is enabled

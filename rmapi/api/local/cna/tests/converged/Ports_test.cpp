@@ -142,13 +142,13 @@ TEST_F(LocalPorts, HaveAttributesOnlyForFcoe)
     EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), RM_STATUS_ERROR_HBA_BUSY);
 }
 
-TEST_F(LocalPorts, HaveAStateThatNeedsABlockOfTheRightSize)
+TEST_F(LocalPorts, HaveAStateThatNeedsALargeEnoughBlock)
 {
     // An attribute block begins with the number of its attributes. Each attribute here has a tag, a length and a value
-    // of 32 bits.
+    // of 32 bits. An FC port returns one attribute, and a NIC two.
     constexpr int32_t COUNT_SIZE = 4, ATTRIBUTE_SIZE = 8;
     constexpr int32_t ONE_ATTRIBUTE = COUNT_SIZE + ATTRIBUTE_SIZE, TWO_ATTRIBUTES = COUNT_SIZE + 2 * ATTRIBUTE_SIZE;
-    constexpr int32_t MORE_THAN_16_BITS = 0x10004;
+    constexpr int32_t MORE_THAN_16_BITS = 0x10004;  // its lower 16 bits alone would be too small
     const struct {
         const char* title;
         HBA_NAME port;

@@ -49,13 +49,13 @@ protected:
     service::Node& profiles() { return service.at("Bandcore3/ProfileManagement"); }
     service::Node& configuredProfile() { return profiles().at("ConfiguredProfile"); }
 
-    // Configures 16 functions, and gives a protocol to the functions with the numbers 7 and 11. If the adapter is set
-    // back to 8 functions, only the first of them still exists.
+    // Configures 16 functions, and gives a protocol to the last two functions of the second port, which have the
+    // numbers 7 and 11. If the adapter is set back to 8 functions, function 7 still exists.
     void useAdditionalFunctions()
     {
         configuredProfile().set("MaxFunctionNumber", "15");
-        setProtocol(configuredProfile().at("Port1/Function3"), "NIC");
-        setProtocol(configuredProfile().at("Port1/Function4"), "NIC");
+        setProtocolInProfile(configuredProfile().at("Port1/Function3"), "NIC");
+        setProtocolInProfile(configuredProfile().at("Port1/Function4"), "NIC");
     }
 };
 
@@ -66,12 +66,11 @@ protected:
 
 TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
 {
-    // The second function of the second port is disabled, but it has a protocol in both profiles. The first function of
-    // the first port has RoCE only in the active profile. Only the second port reports a channel mode.
+    // The second function of the second port is disabled, but it has a protocol in both profiles.
     profiles().set("ActiveProfile/Port1/Function1/Protocol", "iscsi");
     configuredProfile().set("Port1/Function1/Protocol", "iscsi");
-    configuredProfile().set("Port0/Function0/Protocol", "NIC");
-    configuredProfile().set("Port1/MCType", "zjflexqbg");
+    configuredProfile().set("Port0/Function0/Protocol", "NIC");  // in the active profile, this function has RoCE
+    configuredProfile().set("Port1/MCType", "zjflexqbg");        // the other port reports no channel mode
     RM_ADAPTER_CONFIG_INFO config = readConfig();
 
     // The adapter
@@ -93,7 +92,7 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(formatProtocols(config.Configured), "NIC - - - - | NIC - - - -");
     EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJFLEXQBG) << "all ports have the same mode";
     EXPECT_EQ(config.Active.PortList.Port[1].portNumber, 2);
-    EXPECT_EQ(getConfiguredFunction(config, 1, 4).functionNumber, 11u);
+    EXPECT_EQ(getConfiguredFunction(config, 1, 4).functionNumber, 11u) << "the number that the service reports";
 
     // The flags of a function say which protocols it can have, and whether it can be switched off. The first function
     // of the first port can never be switched off.
@@ -103,14 +102,14 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags, NIC | ROCE | OFF | SRIOV_Enabled);
     EXPECT_EQ(getConfiguredFunction(config, 1, 2).flags, NIC | ISCSI | FCOE | OFF);
 
-    // The flag OFF depends on the first channel mode that the adapter supports. ZJFlex does not count. In mode NPAR,
-    // the first function of the second port cannot be switched off either. Without channel modes, no function can be
-    // switched off.
+    // The flag OFF depends on the first channel mode that the adapter supports.
     const struct {
         const char* channelModes;
         int flagsOfFirstFunction, flagsOfThirdFunction;
     } CASES[] = {
+        // ZJFlex does not count. In mode NPAR, the first function of each port cannot be switched off.
         {"ZJFlex,NPAR,QEV", NIC | ROCE | SRIOV_Enabled, NIC | ISCSI | FCOE | OFF},
+        // Without channel modes, no function can be switched off.
         {"N/A", NIC | ROCE | SRIOV_Enabled, NIC | ISCSI | FCOE},
     };
     for (const auto& row : CASES) {
@@ -223,16 +222,15 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
 
-    // With 8 functions, which have the numbers 0 to 7, the protocols of the other functions are removed. Before that,
-    // the functions 7 and 11 have a protocol.
+    // The last two functions of the second port get a protocol. They have the numbers 7 and 11. With 8 functions, which
+    // have the numbers 0 to 7, the protocol of function 11 is removed.
     useAdditionalFunctions();
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), RM_STATUS_OK);
-    // The text contains the protocols of the five functions of each port.
     EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
-    // When the ports are no longer split into channels, the adapter also returns to 8 functions. So the protocol of the
-    // last function, which has the number 11, is removed again.
+    // When the ports are no longer split into channels, the adapter also returns to 8 functions. So the protocol of
+    // function 11 is removed again.
     useAdditionalFunctions();
     configuredProfile().set("Port0/MCType", "NPAR");
     RM_ADAPTER_CONFIG_INFO config = readConfig();
@@ -241,7 +239,7 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(formatProtocols(readConfig().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configuredProfile().number("MaxFunctionNumber"), 7u);
 
-    // The adapter does not support another number of functions.
+    // Now the adapter no longer supports a change of this number.
     configuredProfile().set("SettableMaxFunctionNumber", "No");
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(readConfig().Configured.flags & PROFILE_MAX_FUNCTIONS, 0u);
@@ -365,6 +363,8 @@ TEST_F(LocalProfiles, PersonalityCanBeReadAndChanged)
 
 TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
 {
+    // Each change below is repeated many times, and each time another call to the management service fails. A change
+    // that reports success must be complete. After a failure, the next attempt must succeed.
     RM_ADAPTER_CONFIG_INFO unchanged = readConfig(), newProfile = unchanged;
     newProfile.Configured.profileId = NIC_AND_ISCSI;
     newProfile.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
@@ -379,9 +379,9 @@ TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
     };
     const auto endNpar = [&] { return writeConfig(unchanged); };
 
-    // Configures 16 functions, so that setEightFunctions() can change this number. Then removes most functions from the
-    // profiles. So the change makes fewer calls that can fail, and the test takes less time.
-    const auto useSixteenFunctionsAndRemoveMost = [&] {
+    // Configures 16 functions, so that setEightFunctions() can change this number. To save time, the profile keeps only
+    // the first and the last function of the second port: the change then makes fewer calls that can fail.
+    const auto useSixteenFunctionsAndKeepTwo = [&] {
         useAdditionalFunctions();
         profiles().at("ActiveProfile").removeChildrenOfType("Port");
         configuredProfile().remove(configuredProfile().at("Port0"));
@@ -390,7 +390,7 @@ TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
     };
     const auto setEightFunctions = [] { return RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8); };
 
-    const auto selectProfile = [] {
+    const auto selectProfileByProtocols = [] {
         const RM_PORT_PROTOCOLS protocols = {
             .portCount = 2,
             .ports = {{.functionCount = 3, .protocols = {PROTOCOL_NIC, PROTOCOL_NIC, PROTOCOL_FCOE}},
@@ -408,9 +408,9 @@ TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
         converged::NEWEST_ADAPTER,
         {{.title = "new profile", .operation = writeNewProfile},
          {.title = "end of NPAR", .operation = endNpar, .prepare = useNpar},
-         {.title = "number of functions", .operation = setEightFunctions, .prepare = useSixteenFunctionsAndRemoveMost},
+         {.title = "number of functions", .operation = setEightFunctions, .prepare = useSixteenFunctionsAndKeepTwo},
          {.title = "defaults", .operation = restoreDefaults},
-         {.title = "protocols", .operation = selectProfile},
+         {.title = "protocols", .operation = selectProfileByProtocols},
          {.title = "link configuration", .operation = setLinkConfiguration},
          {.title = "personality", .operation = changePersonality}});
 }
