@@ -38,11 +38,11 @@ protected:
         service.clearCalls();
     }
 
-    // Returns the changes like TestService::takeChanges(), but without dumps of the PCI configuration space. The
-    // library creates such a dump whenever it reads a function.
-    std::string takeChanges()
+    // Returns the changes like TestService::takeWritesAndActions(), but without dumps of the PCI configuration space.
+    // The library creates such a dump whenever it reads a function.
+    std::string takeWritesAndActions()
     {
-        std::string text = service.takeChanges();
+        std::string text = service.takeWritesAndActions();
         // The text contains a dump in this form: "DumpNICPCIConfigRegion(0,64) ".
         size_t dump = text.find("PCIConfigRegion");
         while (dump != std::string::npos) {

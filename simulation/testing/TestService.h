@@ -37,7 +37,7 @@ public:
 
     // Returns all changes of properties and all actions since the last call of this function, including refused ones.
     // For example: "ETO=30 Login(~,~,~,~,False)". The sign "~" stands for an absent argument.
-    std::string takeChanges()
+    std::string takeWritesAndActions()
     {
         std::string text;
         for (const service::Request& request : requests())

@@ -406,7 +406,7 @@ TEST_F(ConvergedBlocks, SettingsAreSentToTheManagementService)
         constexpr uint32_t WRONG_SIZE = 2;
         EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, WRONG_SIZE), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, sizeof row.value), row.status);
-        EXPECT_EQ(takeChanges(), row.change);
+        EXPECT_EQ(takeWritesAndActions(), row.change);
     }
     EXPECT_EQ(host.bootBios, ENABLE) << "the last row must have changed this setting";
 }

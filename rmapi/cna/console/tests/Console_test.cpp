@@ -442,14 +442,15 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
     for (const auto& row : cases) {
         SCOPED_TRACE(describeCommand(row.command, row.arguments));
         EXPECT_EQ(run(row.command, row.path, row.arguments), row.status);
-        EXPECT_EQ(service.takeChanges(), row.requests);
+        EXPECT_EQ(service.takeWritesAndActions(), row.requests);
         EXPECT_EQ(output, "");
     }
 
     // The new bandwidth of group 1 is sent together with the old values of the other groups, which the service also
     // expects.
     EXPECT_EQ(run(SET_GROUP_BANDWIDTH, PORT, {"1", "45"}), RM_STATUS_OK);
-    EXPECT_THAT(service.takeChanges(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
+    EXPECT_THAT(service.takeWritesAndActions(),
+                HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
 }
 
 TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
@@ -505,7 +506,7 @@ TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
         const std::string actionName(row.action, strcspn(row.action, "("));
         service.injectFault({.verb = "do", .name = actionName});
         EXPECT_NE(run(row.command, row.path, row.arguments), RM_STATUS_OK) << "the action has failed";
-        EXPECT_THAT(service.takeChanges(), HasSubstr(row.action));
+        EXPECT_THAT(service.takeWritesAndActions(), HasSubstr(row.action));
         EXPECT_EQ(output, "");
     }
 }

@@ -256,7 +256,7 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
         for (const auto& [property, value] : parseSettings(row.before))
             tcpIp().set(property, value);
         EXPECT_EQ(changeSettings(row.change), row.status);
-        EXPECT_EQ(service.takeChanges(), row.requests);
+        EXPECT_EQ(service.takeWritesAndActions(), row.requests);
         for (const auto& [property, value] : parseSettings(row.after))
             EXPECT_EQ(tcpIp().text(property), value) << property;
     }
@@ -297,7 +297,8 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
     EXPECT_EQ(MAL_AddArpTableEntry(function, &noMac), RM_STATUS_ERROR_INVALID_ARG);
     service.clearCalls();
     EXPECT_EQ(MAL_AddArpTableEntry(function, &neighbour), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "RefreshARPTableEntry() AddARPTableEntry(192.168.20.7,06-dd-00-00-00-07)");
+    EXPECT_EQ(service.takeWritesAndActions(),
+              "RefreshARPTableEntry() AddARPTableEntry(192.168.20.7,06-dd-00-00-00-07)");
     EXPECT_EQ(MAL_AddArpTableEntry(function, &neighbour), RM_STATUS_ERROR_MAL);
 
     // The table has three entries now, and the new one is the last. Delete the second entry. It cannot be deleted

@@ -31,7 +31,7 @@ using Result = std::pair<RM_STATUS, std::string>;
 class MalTargets : public MalOperations {
 protected:
     service::Node& node(std::string_view path) { return service.at(INITIATOR).at(path); }
-    Result getStatusAndRequests(RM_STATUS status) { return {status, service.takeChanges()}; }
+    Result getStatusAndRequests(RM_STATUS status) { return {status, service.takeWritesAndActions()}; }
 
     // The initiator has two targets, "database" (with a session) and "archive", and one discovery portal.
     const int32_t physical = tag(ISCSI), initiator = tag(INITIATOR);

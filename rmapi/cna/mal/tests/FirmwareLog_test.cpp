@@ -22,7 +22,7 @@ protected:
     Result writeModuleSettings(EventLogModuleConfig module, int maskMode = MASK_OF_8_FUNCTIONS)
     {
         const RM_STATUS status = SetBcEventLogConfigDataModule(controller, &module, maskMode);
-        return {status, service.takeChanges()};
+        return {status, service.takeWritesAndActions()};
     }
 
     // Returns the settings that `all` contains for one destination of a module. Example: "Link RAM: ports 3, functions
@@ -162,7 +162,7 @@ TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
     // the service calls -1. LEVEL_OFF (1) has an action of its own.
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, -1, 1, 0, 0, 7), RM_STATUS_OK);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, LEVEL_OFF, 0, 1, 1, 0), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(),
+    EXPECT_EQ(service.takeWritesAndActions(),
               "EnableLoggingOnAllModules(-1,Yes,No,No,Yes) DisableLoggingOnAllModules(No,Yes,Yes,No)");
 
     // Set each level of the library, and read it again. The list contains the same levels as numbers of the service.

@@ -25,7 +25,7 @@ using Result = std::pair<RM_STATUS, std::string>;
 class MalChanges : public MalOperations {
 protected:
     // Pass the status that an operation has returned. The function adds the requests that the operation has sent.
-    Result getStatusAndRequests(RM_STATUS status) { return {status, service.takeChanges()}; }
+    Result getStatusAndRequests(RM_STATUS status) { return {status, service.takeWritesAndActions()}; }
 
     Result setNic(const MAL_NicPhysicalSettings& settings)
     {

@@ -36,7 +36,7 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
     // The library requests at most 4096 cycles at once, so 10000 cycles need three chunks. The arguments are the test
     // pattern, the number of bytes in a cycle, and the number of cycles.
     EXPECT_EQ(runDmaTest(), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(),
+    EXPECT_EQ(service.takeWritesAndActions(),
               "HostToDDRDMATest(ABCDEFGH,4096,4096) HostToDDRDMATest(ABCDEFGH,4096,4096) "
               "HostToDDRDMATest(ABCDEFGH,4096,1808)");
     EXPECT_EQ(control.ComplCycles, 10000u);
@@ -45,7 +45,7 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
     // connected with itself. The completed cycles are added to those of the first test.
     control.NumCycles = CYCLES_PER_CHUNK;
     EXPECT_EQ(runLoopbackTest(), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(),
+    EXPECT_EQ(service.takeWritesAndActions(),
               "EnterLoopBackMode(1,1,PhyLoopBack) NetworkLoopBackTest(ABCDEFGH,4096,4096,1,1,PhyLoopBack) "
               "ExitLoopBackMode(1,1)");
     EXPECT_EQ(control.ComplCycles, 10000 + CYCLES_PER_CHUNK);
@@ -55,7 +55,7 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
     constexpr uint8_t UNKNOWN_LOOPBACK = 4;
     control.LBTest = UNKNOWN_LOOPBACK;
     EXPECT_EQ(runLoopbackTest(), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(service.takeChanges(), "ExitLoopBackMode(1,1)");
+    EXPECT_EQ(service.takeWritesAndActions(), "ExitLoopBackMode(1,1)");
 }
 
 TEST_F(MalDiag, ChecksTheByteCount)
@@ -132,7 +132,7 @@ TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
 
         // Even if the service reports that the port could not enter the mode, the library tries to leave it.
         if (outcome.failedCall.name == "do EnterLoopBackMode") {
-            EXPECT_THAT(service.takeChanges(), testing::EndsWith("PhyLoopBack) ExitLoopBackMode(1,1)"));
+            EXPECT_THAT(service.takeWritesAndActions(), testing::EndsWith("PhyLoopBack) ExitLoopBackMode(1,1)"));
         }
     };
     sim::testWithEachCallFailing({

@@ -97,12 +97,12 @@ TEST_F(MalReads, ReadingTheFirstEntryRefreshesTheEventLog)
     EXPECT_STREQ(entry.Severity, "Warning");
 
     // Only the first call has made the service read the log from the adapter again.
-    EXPECT_EQ(service.takeChanges(), "RefreshEventLog()");
+    EXPECT_EQ(service.takeWritesAndActions(), "RefreshEventLog()");
 
     // MAL_ClearEventLog() also makes the service read the log again, before it clears the log. Then the log has no
     // first entry.
     EXPECT_EQ(MAL_ClearEventLog(tag(OLDER_ADAPTER)), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "RefreshEventLog() ClearEventLog()");
+    EXPECT_EQ(service.takeWritesAndActions(), "RefreshEventLog() ClearEventLog()");
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 0, &entry), RM_STATUS_ERROR_MAL);
 }
 

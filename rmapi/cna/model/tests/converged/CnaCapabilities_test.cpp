@@ -144,7 +144,7 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
             }
         }
     }
-    EXPECT_EQ(takeChanges(), "") << "reading capabilities must not change anything";
+    EXPECT_EQ(takeWritesAndActions(), "") << "reading capabilities must not change anything";
 }
 
 TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)

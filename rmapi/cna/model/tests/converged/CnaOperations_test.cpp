@@ -81,7 +81,7 @@ TEST_F(Operations, RunsEachKindOfLoopbackTest)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.action);
         EXPECT_EQ(runLoopback(row.test, CYCLES, CONTINUE_ON_ERRORS, row.pattern), RM_STATUS_OK);
-        EXPECT_THAT(takeChanges(), HasSubstr(row.action));
+        EXPECT_THAT(takeWritesAndActions(), HasSubstr(row.action));
         EXPECT_EQ(results.DiagState, RM_DIAG_STATE_RUNNING) << "only the caller ends this state";
         EXPECT_EQ(results.ComplCycles, CYCLES);
         EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
@@ -93,7 +93,7 @@ TEST_F(Operations, RunsEachKindOfLoopbackTest)
     EXPECT_EQ(runLoopback(UNKNOWN_TEST, 5), RM_STATUS_ERROR);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR_NO_SUCH_TEST);
     EXPECT_EQ(results.CycleErrors, 1u);
-    EXPECT_EQ(takeChanges(), "");
+    EXPECT_EQ(takeWritesAndActions(), "");
 }
 
 TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
@@ -168,7 +168,7 @@ TEST_F(Operations, SpeedThrottleAndVnTagsDependOnTheGenerationOfTheAdapter)
     EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, THROTTLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizCNASetVNTagConfigInfo(THIRD_NIC, &provisionFile), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(setSpeed(UNKNOWN_MODE), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(takeChanges(), "");
+    EXPECT_EQ(takeWritesAndActions(), "");
     EXPECT_EQ(setSpeed(PHY_SPEED_FORCE), RM_STATUS_OK);
     EXPECT_EQ(service.at(PORT).text("ConfiguredSpeed"), "1Gb");
     EXPECT_EQ(service.at(PORT).text("DACCableLength"), "2");
@@ -214,10 +214,10 @@ TEST_F(Operations, ErasesTheConfigurationOfTheNamedObject)
         SCOPED_TRACE(row.title);
         EXPECT_EQ(RizCNAEraseConfig(row.function, row.kind), row.status);
         if (row.erasedNode) {
-            EXPECT_NE(takeChanges(), "");
+            EXPECT_NE(takeWritesAndActions(), "");
             EXPECT_TRUE(service.at(row.erasedNode).hasProperty(".Erased"));
         } else {
-            EXPECT_EQ(takeChanges(), "");
+            EXPECT_EQ(takeWritesAndActions(), "");
         }
     }
 
@@ -392,5 +392,5 @@ TEST_F(Operations, ReadsAndChangesThePersonality)
     // characters. The service does not know the cut name.
     service.clearCalls();
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, std::string(25, 'y').c_str()), RM_STATUS_ERROR_PERSONALITY);
-    EXPECT_EQ(takeChanges(), "SetPersonality(" + std::string(19, 'y') + ")");
+    EXPECT_EQ(takeWritesAndActions(), "SetPersonality(" + std::string(19, 'y') + ")");
 }

@@ -10,8 +10,8 @@ namespace {
 constexpr HBA_NAME UNKNOWN_NIC = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
 constexpr uint8_t DISABLE = 0, ENABLE = 1;
 
-// The tests check which changes the library has sent to the management service. takeChanges() returns all changes since
-// its last call, as a text.
+// The tests check which changes the library has sent to the management service. takeWritesAndActions() returns all
+// changes since its last call, as a text.
 class NicService : public ModelTest {
 protected:
     service::Node& function = service.at(converged::SRIOV_NIC);
@@ -40,32 +40,32 @@ extern "C" RM_STATUS __wrap_MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME addre
 
 TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
 {
-    // takeChanges() returns what the library has sent since the last call.
+    // takeWritesAndActions() returns what the library has sent since the last call.
     //
     // Network boot is disabled. CRM_NIC_SetBootEnabled() also sends the present boot method, which is PXE.
     service::Node& boot = function.at("NetworkBootConfiguration");
     boot.set("NetworkBootState", "Disabled");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, DISABLE), RM_STATUS_OK);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(SRIOV_NIC, DISABLE, "iBFT"), RM_STATUS_OK);
-    EXPECT_EQ(takeChanges(), "");
+    EXPECT_EQ(takeWritesAndActions(), "");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, ENABLE), RM_STATUS_OK);
-    EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,PXE)");
+    EXPECT_EQ(takeWritesAndActions(), "SetNetworkBoot(Enabled,PXE)");
 
     // Network boot is enabled. CRM_NIC_SetNetbootParams() also writes the method, so it sends a change each time. The
     // sign "~" stands for an absent argument: no method is sent if network boot is disabled.
     EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, ENABLE), RM_STATUS_OK);
-    EXPECT_EQ(takeChanges(), "");
+    EXPECT_EQ(takeWritesAndActions(), "");
     EXPECT_EQ(CRM_NIC_SetNetbootParams(SRIOV_NIC, ENABLE, "iBFT"), RM_STATUS_OK);
-    EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,iBFT)");
+    EXPECT_EQ(takeWritesAndActions(), "SetNetworkBoot(Enabled,iBFT)");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, DISABLE), RM_STATUS_OK);
-    EXPECT_EQ(takeChanges(), "SetNetworkBoot(Disabled,~)");
+    EXPECT_EQ(takeWritesAndActions(), "SetNetworkBoot(Disabled,~)");
 
     // Now the function cannot boot from the network. The function UNKNOWN_NIC does not exist.
     boot.set("NetworkBootState", "N/A");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, ENABLE), RM_STATUS_ERROR_NIC_FUNCTION);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(SRIOV_NIC, ENABLE, "iBFT"), RM_STATUS_ERROR_NIC_FUNCTION);
     EXPECT_EQ(CRM_NIC_SetBootEnabled(UNKNOWN_NIC, ENABLE), RM_STATUS_ERROR);
-    EXPECT_EQ(takeChanges(), "");
+    EXPECT_EQ(takeWritesAndActions(), "");
 }
 
 TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
@@ -84,8 +84,8 @@ TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
 
 TEST_F(NicService, AcceptsBandwidthWithinLimits)
 {
-    // The bandwidth can be 10 to 1000, in units of 100 Mbit/s. takeChanges() returns what the library has sent to the
-    // management service since the last call.
+    // The bandwidth can be 10 to 1000, in units of 100 Mbit/s. takeWritesAndActions() returns what the library has sent
+    // to the management service since the last call.
     constexpr struct {
         uint16_t version, bandwidth;
         RM_STATUS expectedStatus;
@@ -101,7 +101,7 @@ TEST_F(NicService, AcceptsBandwidthWithinLimits)
         const RM_NicQoS qos = {.version = row.version, .MaxBitsPerSecond = row.bandwidth};
         EXPECT_EQ(CRM_NIC_SetQoS(SRIOV_NIC, &qos), row.expectedStatus);
         const bool isAccepted = row.expectedStatus == RM_STATUS_OK;
-        EXPECT_EQ(takeChanges(), isAccepted ? "MaxBitsPerSecond=" + std::to_string(row.bandwidth) : "");
+        EXPECT_EQ(takeWritesAndActions(), isAccepted ? "MaxBitsPerSecond=" + std::to_string(row.bandwidth) : "");
     }
 
     // The last valid value is still set.
@@ -113,8 +113,8 @@ TEST_F(NicService, AcceptsBandwidthWithinLimits)
 
 TEST_F(NicService, VepaNeedsSriov)
 {
-    // Each row contains the old states, and the results of enabling VEPA and SR-IOV. takeChanges() returns what the
-    // library has sent to the management service since the last call.
+    // Each row contains the old states, and the results of enabling VEPA and SR-IOV. takeWritesAndActions() returns
+    // what the library has sent to the management service since the last call.
     constexpr struct {
         const char *sriovState, *vepaState;
         RM_STATUS expectedVepaStatus, expectedSriovStatus;
@@ -141,9 +141,9 @@ TEST_F(NicService, VepaNeedsSriov)
         function.set("SRIOVState", row.sriovState);
         function.set("VEPAState", row.vepaState);
         EXPECT_EQ(CRM_NIC_SetVEPAState(SRIOV_NIC, ENABLE), row.expectedVepaStatus);
-        EXPECT_EQ(takeChanges(), row.expectedVepaStatus == RM_STATUS_OK ? "VEPAState=Enabled" : "");
+        EXPECT_EQ(takeWritesAndActions(), row.expectedVepaStatus == RM_STATUS_OK ? "VEPAState=Enabled" : "");
         EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(SRIOV_NIC, ENABLE), row.expectedSriovStatus);
-        EXPECT_EQ(takeChanges(), row.expectedSriovStatus == RM_STATUS_OK ? "SRIOVState=Enabled" : "");
+        EXPECT_EQ(takeWritesAndActions(), row.expectedSriovStatus == RM_STATUS_OK ? "SRIOVState=Enabled" : "");
     }
 
     // THIRD_NIC belongs to an adapter of an older family, which does not support VEPA. Enable its SR-IOV, because VEPA
@@ -207,13 +207,13 @@ TEST_F(NicService, ReadsVirtualFunctions)
 
 TEST_F(NicService, SetsPropagationVelocityOf10GBaseTCable)
 {
-    // takeChanges() returns what the library has sent to the management service since the last call.
+    // takeWritesAndActions() returns what the library has sent to the management service since the last call.
     EXPECT_EQ(CRM_DiagSetNVP(SRIOV_NIC, 70), RM_STATUS_OK);
-    EXPECT_EQ(takeChanges(), "NVPValue=70");
+    EXPECT_EQ(takeWritesAndActions(), "NVPValue=70");
 
     // CRM_SetAdvertisedLineRate() never changes anything. It only checks whether the port is known.
     EXPECT_EQ(CRM_SetAdvertisedLineRate(SRIOV_NIC, 10), RM_STATUS_OK);
     EXPECT_EQ(CRM_DiagSetNVP(UNKNOWN_NIC, 70), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(CRM_SetAdvertisedLineRate(UNKNOWN_NIC, 10), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(takeChanges(), "");
+    EXPECT_EQ(takeWritesAndActions(), "");
 }

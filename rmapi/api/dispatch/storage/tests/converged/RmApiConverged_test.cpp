@@ -21,13 +21,13 @@ TEST_F(WithNicFunctions, RemovesDhchapConfiguration)
 
 TEST_F(WithNicFunctions, EnablesAndDisablesNetworkBoot)
 {
-    // takeChanges() returns what the library has sent to the management service. The sign "~" stands for a missing
-    // argument.
+    // takeWritesAndActions() returns what the library has sent to the management service. The sign "~" stands for a
+    // missing argument.
     constexpr uint32_t DISABLE = 0, ENABLE = 1;
     EXPECT_EQ(RM_SetNetbootParams(LOCAL_HOST, SECOND_NIC, ENABLE, "iBFT"), RM_STATUS_OK);
-    EXPECT_THAT(service.takeChanges(), testing::EndsWith("SetNetworkBoot(Enabled,iBFT)"));
+    EXPECT_THAT(service.takeWritesAndActions(), testing::EndsWith("SetNetworkBoot(Enabled,iBFT)"));
     EXPECT_EQ(RM_SetNetbootParams(LOCAL_HOST, SECOND_NIC, DISABLE, nullptr), RM_STATUS_OK);
-    EXPECT_THAT(service.takeChanges(), testing::EndsWith("SetNetworkBoot(Disabled,~)"));
+    EXPECT_THAT(service.takeWritesAndActions(), testing::EndsWith("SetNetworkBoot(Disabled,~)"));
 }
 
 TEST_F(WithNicFunctions, ListsDeadPortsOfThisHostForAnyHostAddress)
@@ -93,15 +93,15 @@ TEST_F(WithNicFunctions, RunsActionByItsPath)
     const char* const parameters[] = {"Mode=Force", "Speed=1Gb", "CableLength=3"};
     int32_t code = -1;  // the code of the management service for the last call
     EXPECT_EQ(RM_DoDizaActionFromPath(SET_SPEED, 3, parameters, &code), RM_STATUS_OK);
-    EXPECT_THAT(service.takeChanges(), testing::EndsWith("SetPortSpeed(1Gb,Force,3,~,~,~)"));
+    EXPECT_THAT(service.takeWritesAndActions(), testing::EndsWith("SetPortSpeed(1Gb,Force,3,~,~,~)"));
     EXPECT_EQ(code, 0);
     EXPECT_EQ(RM_DoDizaActionFromPath("/Bandcore1/EventLog/ClearEventLog", 0, nullptr, &code), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "ClearEventLog(~,~,~,~,~,~)");
+    EXPECT_EQ(service.takeWritesAndActions(), "ClearEventLog(~,~,~,~,~,~)");
 
     // Invalid arguments are refused without an action.
     EXPECT_EQ(RM_DoDizaActionFromPath(nullptr, 3, parameters, &code), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_DoDizaActionFromPath(SET_SPEED, -1, parameters, &code), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_DoDizaActionFromPath(SET_SPEED, 3, nullptr, &code), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_DoDizaActionFromPath(SET_SPEED, 3, parameters, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(service.takeChanges(), "");
+    EXPECT_EQ(service.takeWritesAndActions(), "");
 }

@@ -123,7 +123,7 @@ TEST_F(LocalChannels, ChangeTheirModeWithTheNextReboot)
 {
     // The adapter uses the mode QEV. Now the mode vNIC1 is configured, which the adapter uses after the next reboot.
     EXPECT_EQ(setMode(CHANNEL_MODE_VNIC1), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Enabled,vNIC1)");
+    EXPECT_EQ(service.takeWritesAndActions(), "ConfigureChannelManagement(Enabled,vNIC1)");
     EXPECT_EQ(readModes(FIRST_NIC), (Modes{.current = CHANNEL_MODE_QEV,
                                            .configured = CHANNEL_MODE_VNIC1,
                                            .supported = ALL_MODES_OF_OLDER_ADAPTER}));
@@ -132,7 +132,7 @@ TEST_F(LocalChannels, ChangeTheirModeWithTheNextReboot)
     // The channels are disabled. The mode in the request has no effect, and the library does not send it to the
     // management service: "~" stands for an absent argument.
     EXPECT_EQ(setMode(CHANNEL_MODE_QEV, DISABLED), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Disabled,~)");
+    EXPECT_EQ(service.takeWritesAndActions(), "ConfigureChannelManagement(Disabled,~)");
     EXPECT_EQ(readModes(FIRST_NIC), (Modes{.current = CHANNEL_MODE_VNIC1,
                                            .configured = CHANNEL_MODE_NONE,
                                            .supported = ALL_MODES_OF_OLDER_ADAPTER}));
@@ -148,7 +148,7 @@ TEST_F(LocalChannels, ChangeTheirModeWithTheNextReboot)
     const MalChannelMgmtCnaInfo lowerCase{.ConfiguredManagementType = "npar"};
     EXPECT_EQ(MAL_SetChannelMgmtCnaInfo(service.tag(converged::OLDER_ADAPTER), &lowerCase),
               RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(service.takeChanges(), "");
+    EXPECT_EQ(service.takeWritesAndActions(), "");
 
     // This mode is valid, but the adapter does not support it.
     EXPECT_EQ(setMode(CHANNEL_MODE_VOZ), RM_STATUS_ERROR_MAL);
@@ -250,7 +250,7 @@ TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
     //    link for a moment.
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
     EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}})), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(),
+    EXPECT_EQ(service.takeWritesAndActions(),
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
     // In mode NPAR, the library does not change the link of a channel without bandwidth. So the first link remains
@@ -277,13 +277,13 @@ TEST_F(LocalChannels, KeepProtocolsThatCannotBeChanged)
                                                  {.functionType = CHANNEL_ROCE},
                                                  {.functionType = CHANNEL_FCOE}}};
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "Type=NIC Type=iSCSI Type=FCoE");
+    EXPECT_EQ(service.takeWritesAndActions(), "Type=NIC Type=iSCSI Type=FCoE");
 
     // In mode NPAR, the adapter has fixed protocols for the first and the fourth channel. So the library does not write
     // them.
     setCurrentMode("NPAR");
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "Type=iSCSI");
+    EXPECT_EQ(service.takeWritesAndActions(), "Type=iSCSI");
 }
 
 TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
@@ -296,7 +296,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     info.channels[2].lpvid = 300;
     takeStartedScripts();  // forgets earlier scripts
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
-    EXPECT_THAT(service.takeChanges(), testing::StartsWith("LPVID=101 LogicalLinkState=Enabled LPVID=300 "));
+    EXPECT_THAT(service.takeWritesAndActions(), testing::StartsWith("LPVID=101 LogicalLinkState=Enabled LPVID=300 "));
     EXPECT_EQ(takeStartedScripts(), "ifdown backup-network0\nifup backup-network0\n");
 
     // In mode NPAR, the VLAN of the channel does not concern the interface. So the interface is not restarted.
@@ -304,7 +304,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     setCurrentMode("NPAR");
     info.channels[2].lpvid = 301;
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
-    EXPECT_THAT(service.takeChanges(), EndsWith("LPVID=301 LogicalLinkState=Enabled LPVID=0"));
+    EXPECT_THAT(service.takeWritesAndActions(), EndsWith("LPVID=301 LogicalLinkState=Enabled LPVID=0"));
     EXPECT_EQ(takeStartedScripts(), "");
 
     // In mode vNIC1, the inner VLAN matters. The first channel belongs to the interface "enp33s0f0".

@@ -161,12 +161,12 @@ TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
     EXPECT_EQ(RM_CNA_GetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &all.dcbx), RM_STATUS_ERROR_NO_DCB);
     EXPECT_EQ(all.dcbx.DCBXState, CEE_NO_DCB);
     EXPECT_EQ(RM_CNA_SetCEE_Params(LOCAL_HOST, FIRST_NIC, &all), RM_STATUS_ERROR_NO_DCB);
-    EXPECT_EQ(service.takeChanges(), "");
+    EXPECT_EQ(service.takeWritesAndActions(), "");
 }
 
 TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
 {
-    // takeChanges() returns the properties that a call has written, in the order in which it has written them.
+    // takeWritesAndActions() returns the properties that a call has written, in the order in which it has written them.
 
     // LLDP. The value ~0 leaves a setting unchanged.
     constexpr uint32_t UNCHANGED = ~0u, INVALID = 5;
@@ -177,27 +177,27 @@ TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
                         .SystemNameTLV = UNCHANGED,
                         .SystemCapabilitiesTLV = UNCHANGED};
     EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "RxState=enabled TxState=disabled");
+    EXPECT_EQ(service.takeWritesAndActions(), "RxState=enabled TxState=disabled");
 
     // One value is neither 0 nor 1. The call writes the settings in alphabetical order, and stops at this one. So it
     // does not write TxState.
     lldp.SystemNameTLV = INVALID;
     EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(service.takeChanges(), "RxState=enabled");
+    EXPECT_EQ(service.takeWritesAndActions(), "RxState=enabled");
 
     // Priority flow control. The port has three flags, and all of them receive the value of bEnabled.
     const RM_CEE_PFC pfc = {.PriorityBitMap = 0x28, .feature = {.bEnabled = 0, .bWilling = 1, .bAdvertise = 1}};
     EXPECT_EQ(RM_CNA_SetPFC(LOCAL_HOST, FIRST_NIC, &pfc), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "PriorityBitMap=0x28 Enabled=no Advertise=no Willing=no");
+    EXPECT_EQ(service.takeWritesAndActions(), "PriorityBitMap=0x28 Enabled=no Advertise=no Willing=no");
 
     const RM_CEE_DCBX off{}, on{.DCBXState = 1, .DCBXMode = 1};
     EXPECT_EQ(RM_CNA_SetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &off), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "DCBXMode=CIN DCBXState=disabled");
+    EXPECT_EQ(service.takeWritesAndActions(), "DCBXMode=CIN DCBXState=disabled");
 
     // DCBX is enabled. Before that, the flags of the priority groups and of the applications are set, so that the port
     // negotiates both. The port then uses the applications of its link partner.
     EXPECT_EQ(RM_CNA_SetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &on), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(),
+    EXPECT_EQ(service.takeWritesAndActions(),
               "Enabled=yes Advertise=yes Willing=yes "
               "Advertise=yes Enabled=yes Willing=yes "
               "DCBXMode=CEE DCBXState=enabled");
@@ -410,7 +410,7 @@ TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
     // Write the record of the link partner to the port, because its flags differ from those of the port. The library
     // writes only the flags, and not the bitmaps.
     EXPECT_EQ(RM_CNA_SetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn.third), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "Enabled=yes Advertise=no Willing=yes");
+    EXPECT_EQ(service.takeWritesAndActions(), "Enabled=yes Advertise=no Willing=yes");
 
     EXPECT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, FIRST_NIC, &qcn), RM_STATUS_ERROR_MAL)
         << "the older adapter does not support congestion notification";

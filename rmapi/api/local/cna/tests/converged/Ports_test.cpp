@@ -31,7 +31,7 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FC_PORT, DISABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
         << "this port does not belong to a converged adapter";
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FIRST_NIC, OTHER_VALUE), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "") << "no port may have changed";
+    EXPECT_EQ(service.takeWritesAndActions(), "") << "no port may have changed";
 
     // The host no longer boots through its NICs. But the second port also has an iSCSI function, and the library cannot
     // read whether the host boots from it.
@@ -42,7 +42,7 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
     EXPECT_EQ(RIZ_CNA_GetPortEnabled(FIRST_NIC, &isEnabled), RM_STATUS_OK);
     EXPECT_EQ(isEnabled, 0) << "this NIC and the FCoE function share the first port";
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(SECOND_NIC, ENABLE), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "PortState=Disabled PortState=Enabled");
+    EXPECT_EQ(service.takeWritesAndActions(), "PortState=Disabled PortState=Enabled");
 }
 
 TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
@@ -59,7 +59,7 @@ TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
     service.injectFault({.verb = "get", .name = "NetworkBootState"});
     rebuildModel();
     EXPECT_NE(disablePort(), RM_STATUS_OK);
-    EXPECT_EQ(takeChanges(), "");
+    EXPECT_EQ(takeWritesAndActions(), "");
 }
 
 TEST_F(LocalPorts, HaveTagsOfTheirNodesInTheManagementService)
@@ -219,7 +219,7 @@ TEST_F(LocalPorts, PassCallsOnToTheManagementService)
     EXPECT_EQ(RM_CNA_ClearEventLog(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_EQ(RM_EraseAdapterConfig(LOCAL_HOST, FIRST_NIC, ERASE_FUNCTION_CONFIG, UNUSED),
               RM_STATUS_ERROR_REBOOT_REQUIRED);
-    EXPECT_EQ(service.takeChanges(),
+    EXPECT_EQ(service.takeWritesAndActions(),
               "SetPortSpeed(1Gb,Force,5) RefreshEventLog() ClearEventLog() EraseNICConfiguration()");
 
     // The NIC has three virtual functions. The test reads the properties of the last virtual function. `list` is an

@@ -147,7 +147,7 @@ TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
     // too.
     service.clearCalls();
     EXPECT_EQ(RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "SetFactoryDefaults() SetMaxFunctionNumber(~)");
+    EXPECT_EQ(service.takeWritesAndActions(), "SetFactoryDefaults() SetMaxFunctionNumber(~)");
 }
 
 TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
@@ -163,7 +163,7 @@ TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
     for (int i = 1; i < 5; ++i)
         getConfiguredFunction(config, 0, i).protocol = getConfiguredFunction(config, 1, i).protocol = UNCHANGED;
     EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(),
+    EXPECT_EQ(service.takeWritesAndActions(),
               "MCType=ZJQEV Protocol=ROCE SRIOVState=Disabled Protocol=NIC SRIOVState=Disabled SaveProfile()");
 
     // The caller receives the corrected values. At first, the second port had SR-IOV.
@@ -200,7 +200,7 @@ TEST_F(LocalProfiles, AreNotSavedIfTheyContainAnInvalidValue)
         Config config = readConfig();
         row.change(config);
         EXPECT_EQ(writeConfig(config), row.status);
-        EXPECT_THAT(service.takeChanges(), Not(HasSubstr("SaveProfile")));
+        EXPECT_THAT(service.takeWritesAndActions(), Not(HasSubstr("SaveProfile")));
     }
 
     // A profile is written without any change. The management service would refuse a new profile id or protocol. But
@@ -220,7 +220,7 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
         EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, invalidCount), RM_STATUS_ERROR_INVALID_ARG) << invalidCount;
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, DEFAULT_COUNT), RM_STATUS_OK);
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
+    EXPECT_EQ(service.takeWritesAndActions(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
 
     // The last two functions of the second port get a protocol. They have the numbers 7 and 11. With 8 functions, which
     // have the numbers 0 to 7, the protocol of function 11 is removed.
@@ -284,7 +284,7 @@ TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
                   {.functionCount = INVALID_COUNT}}};
     static_assert(NIC_AND_FCOE == 18);
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, IGNORED_ID), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "SetProfileId(18) SetPortProtocols(,NIC,FCoE,NIC,,FCoE)");
+    EXPECT_EQ(service.takeWritesAndActions(), "SetProfileId(18) SetPortProtocols(,NIC,FCoE,NIC,,FCoE)");
 
     // No profile has FCoE and iSCSI.
     protocols.ports[1].protocols[2] = PROTOCOL_ISCSI;
@@ -299,7 +299,7 @@ TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
     // The caller selects a profile by its id, and passes no protocols.
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, UNKNOWN_PROFILE), RM_STATUS_ERROR);
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, NIC_AND_ISCSI), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "SetProfileId(17)");
+    EXPECT_EQ(service.takeWritesAndActions(), "SetProfileId(17)");
 }
 
 TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
