@@ -321,10 +321,8 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
     // The driver library and the results of a running test count the links from 0.
     const bool isTrunked = atomicWord(results->TrunkLink) != 0;
     std::optional<uint32_t> link;
-    if (isTrunked) {
-        link = atomicWord(results->TrunkLink) - 1;
-        atomicWord(results->TrunkLink) = *link;
-    }
+    if (isTrunked)
+        link = --atomicWord(results->TrunkLink);
 
     LoopbackMode loopback(board, link);
     RM_STATUS status = enterLoopback(board, internal, *results, loopback);

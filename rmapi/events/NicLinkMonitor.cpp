@@ -48,7 +48,7 @@ public:
         memcpy(device.port.wwn, nic.MACAddress, sizeof nic.MACAddress);
     }
 
-    // Stores the new state of a link. takeWritesAndActions() later finds the links whose states have not been reported
+    // Stores the new state of a link. takeChanges() later finds the links whose states have not been reported
     // yet.
     void setLinkState(const LinkChange& change)
     {
@@ -68,7 +68,7 @@ public:
     // Returns the devices whose links have changed, and marks their new state as reported. A client receives at most
     // one report in a second for the same device. If a report must wait for this reason, nextReportAt receives the time
     // for the next call.
-    std::vector<DevElem> takeWritesAndActions(std::optional<Clock::time_point>& nextReportAt)
+    std::vector<DevElem> takeChanges(std::optional<Clock::time_point>& nextReportAt)
     {
         const Clock::time_point now = Clock::now();
         std::vector<DevElem> changes;
@@ -202,7 +202,7 @@ private:
     std::optional<Clock::time_point> reportChanges()
     {
         std::optional<Clock::time_point> nextReportAt;
-        for (const DevElem& device : m_devices.takeWritesAndActions(nextReportAt)) {
+        for (const DevElem& device : m_devices.takeChanges(nextReportAt)) {
             if (m_ending)
                 break;
             trace(TRACE_ADAPTER, "\nProcessEvents: New event and not spurious one\n");

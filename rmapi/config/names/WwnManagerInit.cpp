@@ -116,10 +116,10 @@ bool CRizWWNMgmt::readWwnnAndVolatileWwnSupport(CRizWWN& record, const InitLogTe
         return true;
     if (info.features & KDL_FEATURE_VOLATILE_NAMES) {
         log(texts.featurePrefix, "drvInfo.featureList has bit VOLATILE_SUPPORTED turned ON.");
+        record.SetSliMode(info.sliMode);  // at present, no code reads this value
         // IsPCIExpressUsingBoardNum() returns a BusKind. The values above BUS_KETTIR belong to newer adapters.
         const bool isNewerAdapter = info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR;
         record.SetVolatileSupportFlag(isNewerAdapter);
-        record.SetSliMode(info.sliMode);  // at present, no code reads this value
     }
     if (info.features & KDL_FEATURE_RESET)  // has no effect: a change of names always needs a restart of the host
         log(texts.featurePrefix, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");

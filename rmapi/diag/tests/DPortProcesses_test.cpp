@@ -110,12 +110,11 @@ TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
     // The adapter finishes a test after this number of requests for its results.
     const char* const REQUESTS_UNTIL_END = "dport-questions";
 
-    // One process runs a test that does not finish. The test fails at the end, because the reset below removes its
-    // results.
+    // One process runs a test that does not finish before the reset below.
     m_port.changeSetting(REQUESTS_UNTIL_END, "1000000");
     ChildProcess testingProcess([&] {
         RM_InitLib();
-        EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_INTERNAL_CALL);
+        EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_INTERNAL_CALL) << "the reset must have removed the results";
     });
     ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
 

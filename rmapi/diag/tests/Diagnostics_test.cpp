@@ -234,11 +234,12 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
     constexpr uint32_t START = 0, WORD = 4, MAX_SIZE = 256;
     EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), START, &registers, MAX_SIZE + WORD),
               RM_STATUS_ERROR_INVALID_ARG);
-    // The newer function reads at least 64 bytes, and only from the start.
+    // The newer function reads at least 64 bytes.
     constexpr uint32_t MIN_SIZE = 64;
     EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), START, &registers, MIN_SIZE - WORD),
               RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), WORD, &registers, MIN_SIZE), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), WORD, &registers, MIN_SIZE), RM_STATUS_ERROR_NOT_SUPPORTED)
+        << "the registers can be read only from offset 0";
 
     // The registers of an overheated adapter cannot be read.
     sim::setTemperature(sli4Port, CRITICAL_TEMPERATURE, true);

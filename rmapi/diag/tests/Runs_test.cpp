@@ -265,9 +265,8 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
     EXPECT_EQ(outcomeOf(results),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = 1, .cycleErrors = 1, .receiveErrors = 1}))
         << "the failure at the end must not replace the first failure";
-    // The caller counts the links of the trunk from 1, but the results count all links of the adapter from 0. This
-    // trunk has the links 2 and 3 of the adapter.
-    EXPECT_EQ(results.TrunkLink, 2u);
+    // The caller counts the links of the trunk from 1, but the results count all links of the adapter from 0.
+    EXPECT_EQ(results.TrunkLink, 2u) << "the trunk begins with link 2 of the adapter";
     EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 2u);
     EXPECT_TRUE(isInService(port));
 }

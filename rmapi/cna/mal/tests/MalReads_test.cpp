@@ -161,10 +161,14 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     EXPECT_EQ(all.vnic.vNICEnabled, MAL_DISABLED) << "a vNIC whose name cannot be read counts as disabled";
     EXPECT_STREQ(all.cim.IPv6Address.text, "") << "is not read after the failure for GateWay";
 
-    // Without the service, all members have default values, except the PCI properties, which are not changed.
+    // Without the service, only MAL_GetNicPhysicalProperties() succeeds.
     setMalService(nullptr);
     all = createRecordFilledWith0x55<MAL_NicPhysicalProperties>();
     EXPECT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
+    EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), RM_STATUS_ERROR_MAL);
+
+    // After all three calls, the members have default values, except the PCI properties, which are not changed.
     EXPECT_EQ(all.SRIOVState, MAL_STATE_UNKNOWN);
     EXPECT_EQ(all.boot.NetworkBootState, MAL_STATE_UNKNOWN);
     EXPECT_EQ(all.boot.VLANPriority, -1);
@@ -173,9 +177,6 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     EXPECT_STREQ(all.boot.NetworkBootMethod, "");
     EXPECT_EQ(all.pci.VendorID, uint32_t{UNTOUCHED});
 
-    // The other functions report the failure.
-    EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), RM_STATUS_ERROR_MAL);
-    EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), RM_STATUS_ERROR_MAL);
     char link[MAL_TEXT_SIZE];
     EXPECT_EQ(MAL_GetLogicalLinkStatus(tag(NIC), link), RM_STATUS_ERROR_MAL);
     EXPECT_STREQ(link, "n/a");
