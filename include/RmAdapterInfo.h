@@ -206,10 +206,10 @@ RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
  * Reads the names, the model and the state of a port of this host. The port is selected by its index in the SNIA HBA
  * API, a standard library that lists the Fibre Channel ports of a host.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port. The first port has the index 0, and the
- *        last one RM_GetNumberOfLocalAdapters() - 1. In spite of its name, that function counts ports. To read all
- *        ports, try each index, and skip those that return RM_STATUS_ERROR_NO_LOCAL_HBA. After the call, the record
- *        contains the state of the port.
+ * @param port Before the call, set `adapterIndex` to the index of the port. No other field needs a value. The first
+ *        port has the index 0, and the last one RM_GetNumberOfLocalAdapters() - 1. In spite of its name, that function
+ *        counts ports. To read all ports, try each index, and skip those that return RM_STATUS_ERROR_NO_LOCAL_HBA.
+ *        After the call, the record contains the state of the port.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
  * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
@@ -225,9 +225,9 @@ RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
  * number.
  *
  * @param port Before the call, set `adapterIndex` to the index of the port in the SNIA HBA API, from 0 to
- *        RM_GetNumberOfLocalAdapters() - 1. In spite of its name, that function counts ports. To read all ports, try
- *        each index, and skip those that return RM_STATUS_ERROR_NO_LOCAL_HBA. After the call, the record contains the
- *        state of the port.
+ *        RM_GetNumberOfLocalAdapters() - 1. No other field needs a value. In spite of its name, that function counts
+ *        ports. To read all ports, try each index, and skip those that return RM_STATUS_ERROR_NO_LOCAL_HBA. After the
+ *        call, the record contains the state of the port.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer, the model,
  *        the serial number of the adapter, and `vpdPortNumber`: the number that the port has on its adapter, as text.
  * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
@@ -243,7 +243,7 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
  * the number that the driver has given the port.
  *
  * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()).
- *        After the call, the record contains the state of the port.
+ *        No other field needs a value. After the call, the record contains the state of the port.
  * @param info Receives the fields of HBA_info_v3, for example the WWPN, the model and the serial number. The flags in
  *        `functionFlags` say what kind of port it is (see RM_FunctionFlag).
  * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
@@ -257,7 +257,7 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
  * Reads the names, the model and the state of a port of this host, like RM_GetLocalHBAInfoV3(), and also its PCI bus.
  *
  * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()).
- *        After the call, the record contains the state of the port.
+ *        No other field needs a value. After the call, the record contains the state of the port.
  * @param info Receives the fields of HBA_info_v4, for example the WWPN, the model, the serial number and the PCI bus.
  *        `adapterId` distinguishes the controllers of a card that has several.
  * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`

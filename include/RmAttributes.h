@@ -550,7 +550,12 @@ RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* len
  */
 RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Reads the attributes of this host, like RM_GetServerAttributes(). */
+/**
+ * Reads the attributes of this host, like RM_GetServerAttributes().
+ *
+ * @param size Before the call, the size of `block` in bytes: 4096 are usually enough. After the call, the number of
+ *        bytes that are used.
+ */
 RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -571,7 +576,12 @@ RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block
  */
 RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Reads the attributes of an adapter of this host, like RM_GetHBAAttributes(). */
+/**
+ * Reads the attributes of an adapter of this host, like RM_GetHBAAttributes().
+ *
+ * @param size Before the call, the size of `block` in bytes: 4096 are usually enough. After the call, the number of
+ *        bytes that are used.
+ */
 RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -621,7 +631,12 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
  */
 RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Reads the counters of a port of this host, like RM_GetPortStatistics(). */
+/**
+ * Reads the counters of a port of this host, like RM_GetPortStatistics().
+ *
+ * @param size Before the call, the size of `block` in bytes: 4096 are usually enough. After the call, the number of
+ *        bytes that are used.
+ */
 RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -644,7 +659,12 @@ RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, 
  */
 RM_API RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Reads the attributes that identify a port of this host and its adapter, like RM_GetDiscoveryAttributes(). */
+/**
+ * Reads the attributes that identify a port of this host and its adapter, like RM_GetDiscoveryAttributes().
+ *
+ * @param size Before the call, the size of `block` in bytes: 4096 are usually enough. After the call, the number of
+ *        bytes that are used.
+ */
 RM_API RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -770,7 +790,13 @@ RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
  */
 RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
 
-/** Reads all capabilities of a port of this host, like RM_GetHBAFeatureList(). */
+/**
+ * Reads all capabilities of a port of this host, like RM_GetHBAFeatureList().
+ *
+ * @param count Number of bytes in `values`, at most FEATURE_COUNT.
+ * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET. 0 and
+ *        FEATURE_VALUE_UNNAMED mean that the port does not have the capability.
+ */
 RM_API RM_STATUS LRM_GetHBAFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
 
 #endif

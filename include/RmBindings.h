@@ -107,7 +107,12 @@ RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* suppo
  */
 RM_API RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support);
 
-/** Configures by which method a port of this host binds targets to SCSI target numbers, like RM_SetBindingSupport(). */
+/**
+ * Configures by which method a port of this host binds targets to SCSI target numbers, like RM_SetBindingSupport().
+ *
+ * @param support BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA, or 0 to keep the method. Add BIND_AUTOMAP
+ *        to enable automatic mapping. Without it, automatic mapping is disabled.
+ */
 RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
 
 /**
@@ -123,7 +128,12 @@ RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
  */
 RM_API RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range);
 
-/** Reads the SCSI addresses that the bindings of a port of this host can use, like RM_GetRangeValue(). */
+/**
+ * Reads the SCSI addresses that the bindings of a port of this host can use, like RM_GetRangeValue().
+ *
+ * @param range Receives the lowest and the highest numbers of SCSI buses, targets and LUNs. The caller need not set any
+ *        field.
+ */
 RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
 
 /**
@@ -172,7 +182,10 @@ RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
  * - Type is the method of binding: NODE_BY_D_ID, NODE_BY_WWPN, NODE_BY_WWNN, or only with BIND_NOW, NODE_BY_D_ID_AL_PA.
  * - d_id, wwpn or wwnn is the target, depending on Type.
  * - pathID and targetID are the SCSI bus number and the SCSI target number (see RM_GetRangeValue()).
- * - nodeState receives the status code of the entry when bindings are added or removed. */
+ * - nodeState receives the status code of the entry when bindings are added or removed. For a new binding, it can be:
+ *   - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: it was not stored, because another target has the SCSI target number.
+ *   - RM_STATUS_ERROR_SCSI_ID_BOUND: the running driver has refused it, because another target has the number.
+ *   - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because the target has another number. */
 typedef RM_NodeInfo RM_BindingList;
 
 /* What RM_SetPersistentBinding() does with new bindings. The two bits can be combined. */
@@ -183,14 +196,13 @@ typedef RM_NodeInfo RM_BindingList;
  * Lists the persistent bindings of a port. Each binding ties a target to a SCSI target number, so that its disks have
  * the same SCSI address after every start.
  *
- * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
- * unchanged.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param source BINDINGS_CONFIGURED for the stored bindings, BINDINGS_CURRENT for those of the running driver.
- * @param list `NumberOfEntries` is the capacity before the call, and the number of bindings after it. For a CIM host
- *        (see RmCim.h), the list is always empty.
+ * @param list Before the call, fill the whole list with zeros, and set `NumberOfEntries` to its capacity. After the
+ *        call, `NumberOfEntries` is the number of bindings. Use only `Type`, `pathID`, `targetID`, and `wwpn`, `wwnn`
+ *        or `d_id`, depending on `Type`: the call does not always set the other fields. For a CIM host (see RmCim.h),
+ *        the list is always empty.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `NumberOfEntries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
@@ -211,13 +223,14 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
  *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both: a binding that the
  *        running driver refuses is stored nevertheless.
- * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. In each
- *        entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID` are its
- *        SCSI bus number and SCSI target number. After the call, `nodeState` is RM_STATUS_OK, or the reason why the
- *        binding has failed:
- *        - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: it was not stored, because another target has the SCSI target number.
- *        - RM_STATUS_ERROR_SCSI_ID_BOUND: the running driver has refused it, because another target has the number.
- *        - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because the target has another number.
+ * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. Set these
+ *        fields of each entry, and all others to 0:
+ *        - `Type`: NODE_BY_WWPN, NODE_BY_WWNN or NODE_BY_D_ID. `wwpn`, `wwnn` or `d_id` is then the target.
+ *        - `pathID` and `targetID`: the SCSI bus number and the SCSI target number. To keep the present numbers of the
+ *          target, copy them from RM_GetAllNodeInfo(). Otherwise choose numbers in the range of RM_GetRangeValue() that
+ *          no other target or binding has.
+ *
+ *        After the call, `nodeState` is RM_STATUS_OK, or the reason why the binding has failed (see RM_BindingList).
  * @return RM_STATUS_OK if the list has been processed, even if all bindings have failed: check `nodeState` of each
  *         entry;
  *         RM_STATUS_ERROR_SET_PBIND if the list could not be stored, or with BIND_NOW alone, if it could not be added
@@ -228,7 +241,14 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  */
 RM_API RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list);
 
-/** Adds persistent bindings to a port of this host, like RM_SetPersistentBinding(). */
+/**
+ * Adds persistent bindings to a port of this host, like RM_SetPersistentBinding().
+ *
+ * @param mode BIND_STORED for the next time that the driver is loaded, BIND_NOW for the running driver, or both
+ *        combined.
+ * @param list The new bindings. Set `Type`, the target (`wwpn`, `wwnn` or `d_id`), `pathID` and `targetID` of each
+ *        entry. After the call, `nodeState` is the status code of the entry.
+ */
 RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList* list);
 
 /**

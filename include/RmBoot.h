@@ -167,7 +167,11 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
  */
 RM_API RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
-/** Reads the boot settings for the x86 BIOS from a port of this host, like RM_GetBootParamsX86(). */
+/**
+ * Reads the boot settings for the x86 BIOS from a port of this host, like RM_GetBootParamsX86().
+ *
+ * @param params Receives the settings. The caller need not set any field.
+ */
 RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
 /**
@@ -183,7 +187,11 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
  */
 RM_API RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
-/** Reads the boot settings for EFI from a port of this host, like RM_GetBootParamsEFI(). */
+/**
+ * Reads the boot settings for EFI from a port of this host, like RM_GetBootParamsEFI().
+ *
+ * @param params Receives the settings. The caller need not set any field.
+ */
 RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
 /**
@@ -203,6 +211,8 @@ RM_API RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PA
 
 /**
  * Reads the boot settings for EFI and the NVMe boot devices from a port of this host, like RM_GetBootParamsEFI_V2().
+ *
+ * @param params Receives the settings. The caller need not set any field.
  */
 RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
@@ -220,7 +230,11 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
  */
 RM_API RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
-/** Reads the boot settings for OpenBoot from a port of this host, like RM_GetBootParamsOB(). */
+/**
+ * Reads the boot settings for OpenBoot from a port of this host, like RM_GetBootParamsOB().
+ *
+ * @param params Receives the settings. The caller need not set any field.
+ */
 RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
 /* ---- Writing ---- */
@@ -228,18 +242,19 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 /**
  * Writes a port's boot settings for the x86 BIOS.
  *
- * The call also changes the other boot settings of the adapter:
- * - The settings for EFI receive the same boot devices, and the same values of BootFromSanEnabled, LinkSpeed, Topology,
- *   PlogiRetryTimer and DefaultAlpa. So the host boots from the same devices with the x86 BIOS and with EFI.
- * - Settings for OpenBoot are deleted, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
- *
- * After a failure, some settings can have been written. Repeat the call with the same settings.
+ * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_EFI also has, to the settings for EFI. So
+ * the host boots from the same devices with the x86 BIOS and with EFI. Settings for OpenBoot are deleted, because an
+ * adapter stores settings either for the x86 BIOS or for OpenBoot. After a failure, some settings can have been
+ * written. Repeat the call with the same settings.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsX86() first, and change only the
- *        values that you want to change. For a port of this host, you can pass null to restore the default settings for
- *        the x86 BIOS. Only AdapterBootEnabled keeps its value. EFI receives the default of DefaultAlpa, too.
+ *        values that you want to change. RM_BOOT_PARAMS_X86 explains them. In a new boot device, set `TargetWwpn` to
+ *        the WWPN of the target (see RM_GetAllNodeInfo()), `TargetDid` to 0, and `Lun` to the number of the LUN.
+ *
+ *        For a port of this host, you can pass null to restore the default settings for the x86 BIOS. Only
+ *        AdapterBootEnabled keeps its value. EFI receives the default of DefaultAlpa, too.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
@@ -249,25 +264,32 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  */
 RM_API RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 
-/** Writes the boot settings for the x86 BIOS to a port of this host, like RM_SetBootParamsX86(). */
+/**
+ * Writes the boot settings for the x86 BIOS to a port of this host, like RM_SetBootParamsX86().
+ *
+ * @param params The new settings. Read the present settings with LRM_GetBootParamsX86() first, and change only the
+ *        values that you want to change. RM_SetBootParamsX86() describes how to enter a boot device. Null restores the
+ *        default settings.
+ */
 RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 
 /**
  * Writes a port's boot settings for EFI.
  *
- * The call also changes the other boot settings of the adapter:
- * - The settings for the x86 BIOS receive the same boot devices, and the same values of BootFromSanEnabled, LinkSpeed,
- *   Topology, PlogiRetryTimer and DefaultAlpa. So the host boots from the same devices with the x86 BIOS and with EFI.
- * - Settings for OpenBoot are deleted, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
- *
- * After a failure, some settings can have been written. Repeat the call with the same settings.
+ * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_X86 also has, to the settings for the x86
+ * BIOS. So the host boots from the same devices with the x86 BIOS and with EFI. Settings for OpenBoot are deleted,
+ * because an adapter stores settings either for the x86 BIOS or for OpenBoot. After a failure, some settings can have
+ * been written. Repeat the call with the same settings.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI() first, and change only the
- *        values that you want to change. For a port of this host, you can pass null to restore the default settings for
- *        EFI. Only AdapterBootEnabled and FABLEnabled keep their values. The x86 BIOS receives the default of
- *        DefaultAlpa, too.
+ *        values that you want to change. RM_BOOT_PARAMS_X86 explains most of them. In a new boot device, set
+ *        `TargetWwpn` to the WWPN of the target (see RM_GetAllNodeInfo()), `TargetDid` to 0, and `Lun` to the number of
+ *        the LUN.
+ *
+ *        For a port of this host, you can pass null to restore the default settings for EFI. Only AdapterBootEnabled
+ *        and FABLEnabled keep their values. The x86 BIOS receives the default of DefaultAlpa, too.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
@@ -277,15 +299,19 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  */
 RM_API RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
-/** Writes the boot settings for EFI to a port of this host, like RM_SetBootParamsEFI(). */
+/**
+ * Writes the boot settings for EFI to a port of this host, like RM_SetBootParamsEFI().
+ *
+ * @param params The new settings. Read the present settings with LRM_GetBootParamsEFI() first, and change only the
+ *        values that you want to change. RM_SetBootParamsEFI() describes how to enter a boot device. Null restores the
+ *        default settings.
+ */
 RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
 /**
  * Writes a port's boot settings for EFI, and its NVMe boot devices if the adapter supports them.
  *
- * Like RM_SetBootParamsEFI(), the call also copies the boot devices to the settings for the x86 BIOS, so that the host
- * boots from the same devices with EFI and with the x86 BIOS. It deletes settings for OpenBoot.
- *
+ * Like RM_SetBootParamsEFI(), the call also changes the settings for the x86 BIOS, and deletes those for OpenBoot.
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
@@ -293,10 +319,12 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
- *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0: the call
- *        refuses other values than 0 and 1. This switches nothing off, because such an adapter cannot boot from NVMe.
- *        For a port of this host, you can pass null to remove the NVMe boot devices and restore the default settings
- *        for EFI (see RM_SetBootParamsEFI()).
+ *        values that you want to change. RM_SetBootParamsEFI() describes those in `Efi`.
+ *        - In a new NVMe boot device, set `NVME_WWPN`, `NVME_WWNN` and `SubNQN` (see RM_GetNvmeSubsystemListLinux()),
+ *          and `NameSpaceID` (see RM_GetNvmeSubsystemNsMapping()). Set `NVME_DeviceId` and `UUID` to 0.
+ *        - If `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. The call refuses other values than 0 and 1.
+ *        - For a port of this host, you can pass null to remove the NVMe boot devices and restore the default settings
+ *          for EFI (see RM_SetBootParamsEFI()).
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
@@ -307,7 +335,13 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  */
 RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
-/** Writes the boot settings for EFI and the NVMe boot devices to a port of this host, like RM_SetBootParamsEFI_V2(). */
+/**
+ * Writes the boot settings for EFI and the NVMe boot devices to a port of this host, like RM_SetBootParamsEFI_V2().
+ *
+ * @param params The new settings. Read the present settings with LRM_GetBootParamsEFI_V2() first, and change only the
+ *        values that you want to change. RM_SetBootParamsEFI_V2() describes how to enter a boot device. Null restores
+ *        the default settings, and removes the NVMe boot devices.
+ */
 RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
@@ -319,8 +353,12 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsOB() first, and change only the values
- *        that you want to change. For a port of this host, you can pass null to restore the default settings. Only
- *        AdapterBootEnabled keeps its value.
+ *        that you want to change. RM_BOOT_PARAMS_X86 explains most of them. For a new boot device, set `TargetWwpn` to
+ *        the WWPN of the target (see RM_GetAllNodeInfo()), `TargetDid` to 0, and `Lun` to the number of the LUN. Only
+ *        the documentation of the adapter says whether the boot device also needs `EightByteLun` and `TargetId`.
+ *
+ *        For a port of this host, you can pass null to restore the default settings. Only AdapterBootEnabled keeps its
+ *        value.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
@@ -329,7 +367,13 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  */
 RM_API RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 
-/** Writes the boot settings for OpenBoot to a port of this host, like RM_SetBootParamsOB(). */
+/**
+ * Writes the boot settings for OpenBoot to a port of this host, like RM_SetBootParamsOB().
+ *
+ * @param params The new settings. Read the present settings with LRM_GetBootParamsOB() first, and change only the
+ *        values that you want to change. RM_SetBootParamsOB() describes how to enter a boot device. Null restores the
+ *        default settings.
+ */
 RM_API RM_STATUS LRM_SetBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 
 #endif

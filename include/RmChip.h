@@ -141,7 +141,13 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  */
 RM_API RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value);
 
-/** Changes one parameter of the FCoE chip, like RM_SetZozoviParam(), for a port of this host. */
+/**
+ * Changes one parameter of the FCoE chip, like RM_SetZozoviParam(), for a port of this host.
+ *
+ * @param parameter Which parameter is changed, a value of RM_ZozoviParam, for example ZOZOVI_PAUSE_TYPE.
+ * @param value The new value, for example 1 for the standard pause of all traffic. RM_SetZozoviParam() lists the values
+ *        of each parameter.
+ */
 RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value);
 
 /* ---- DCB and FIP. Firmware of the first generation does not support these functions. ---- */
@@ -169,6 +175,8 @@ RM_API RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_
 /**
  * Reads whether priority flow control is enabled on the FCoE chip, like RM_CEE_GetAddlParams(), for a port of this
  * host.
+ *
+ * @param params Receives the settings. `PfcFlag` is 1 if priority flow control is enabled, and 0 if it is not.
  */
 RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params);
 
@@ -211,7 +219,12 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
  */
 RM_API RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups);
 
-/** Changes the priority groups of the FCoE chip, like RM_SetEtsPgInfo(), for a port of this host. */
+/**
+ * Changes the priority groups of the FCoE chip, like RM_SetEtsPgInfo(), for a port of this host.
+ *
+ * @param groups One record with all groups. Set `groupCount` to 3, and fill the first three elements of `PgBandwidth`
+ *        (in percent, 100 together) and of `PgBitMap` (bit n stands for priority n).
+ */
 RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
 
 /**
@@ -240,11 +253,11 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present ones with RM_GetFcoeFipParams() first.
- *        - To switch FIP off, set `FipMode` to 0, and `off.FcMap` to the FC-MAP value of the network, which is usually
- *          0x0EFC00. The meaning of `off.value` is not known: keep the value that you have read, or pass 0.
+ *        - To switch FIP off, set `FipMode` to 0, `off.FcMap` to the FC-MAP value of the network, which is usually
+ *          0x0EFC00, and `off.value` to the VLAN ID for FCoE.
  *        - To switch FIP on, set `FipMode` to 1, and fill `on`. `on.supportedAddressing` says who can assign the MAC
  *          address for FCoE: 1 for the host, 2 for the switch, 3 for both. `on.preferredAddressing` says who should
- *          assign it if both can: 1 or 2. In both fields, 0 means the switch.
+ *          assign it if both can: 1 or 2. If you have no present values, pass 0 in both fields, which means the switch.
  * @return RM_STATUS_OK if the settings have been changed;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -253,7 +266,13 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
  */
 RM_API RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
 
-/** Changes the settings with which a port of this host searches for FCoE forwarders, like RM_SetFcoeFipParams(). */
+/**
+ * Changes the settings with which a port of this host searches for FCoE forwarders, like RM_SetFcoeFipParams().
+ *
+ * @param params The new settings. Read the present ones with LRM_GetFcoeFipParams() first. Set `FipMode` to 1 to switch
+ *        FIP on, with the settings in `on`, or to 0 to switch it off, with the settings in `off`. RM_SetFcoeFipParams()
+ *        explains these settings.
+ */
 RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
 
 /**
@@ -262,9 +281,9 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param list `count` is the capacity before the call, from 1 to RM_CHIP_MOST_FCFS, and the number of forwarders after
- *        it. Use only the field `Mac` of each entry, the MAC address of the forwarder: the meaning of the others is not
- *        known.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `count` is the
+ *        capacity before the call, from 1 to RM_CHIP_MOST_FCFS, and the number of forwarders after it. Use only the
+ *        field `Mac` of each entry, the MAC address of the forwarder: the meaning of the others is not known.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null, or if the capacity is outside its limits;
@@ -351,9 +370,10 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param test The number of the command, for example 25 to print the version of the firmware. The beginning of RmChip.h
- *        lists all commands with their arguments. For a port of a remote host, use only commands without arguments,
- *        because the call sends only the number of the command.
+ * @param test The number of the command. For example, 22 prints the configuration, 23 the diagnostic log, and 25 the
+ *        version of the firmware: these commands have no arguments. The beginning of RmChip.h lists all commands with
+ *        their arguments. For a port of a remote host, use only commands without arguments, because the call sends only
+ *        the number of the command.
  * @param address An argument of the command, like the parameters after it. Pass 0 for arguments that the command does
  *        not use.
  * @return RM_STATUS_OK if the command has succeeded;
@@ -400,8 +420,8 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  * - 1 prints the number of objects in the directory `t1`.
  * - 2 prints the size of the object `t1`.
  * - 3 prints the sizes of the objects that most adapters have.
- * - 4 lists the objects in the directory `t1`.
- * - 5 copies the object `t1` to the file `t2`, and 6 copies the file `t2` to the object `t1`.
+ * - 4 lists the objects in the directory `t1`. The top directory is "/".
+ * - 5 copies the object `t1` to the file `t2`, and 6 the file `t2` to the object `t1`. Both replace the old content.
  * - 7 deletes the object `t1`.
  * - 8 makes the firmware create a dump, which is a copy of its internal state.
  * - 9 takes the port out of service if `t1` is the text "5", and puts it back into service if `t1` is the text "4".
@@ -423,7 +443,14 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
 RM_API RM_STATUS RM_DirezovTest(HBA_NAME host, HBA_NAME port, uint32_t command, const char* t1, const char* t2,
                                 const char* t3, const char* t4, const char* t5, void* unused);
 
-/** Runs a command of the maintenance console of Direzov adapters, like RM_DirezovTest() without `host`. */
+/**
+ * Runs a command of the maintenance console of Direzov adapters, like RM_DirezovTest() without `host`.
+ *
+ * @param command The number of the command, for example 3 to print the sizes of the objects that most adapters have.
+ *        RM_DirezovTest() lists all commands with their arguments.
+ * @param t1 An argument of the command, like `t2`. Pass null if the command does not use it.
+ * @param t3 Has no effect, like the parameters after it.
+ */
 RM_API RM_STATUS LRM_DirezovTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
                                  const char* t4, const char* t5, void* unused);
 

@@ -61,7 +61,8 @@ enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE =
  * Adds a host to the table of CIM hosts, removes it, or replaces its credentials. CIM hosts are remote hosts that are
  * managed through a CIM server.
  *
- * @param credentials The host is identified by `address`. To remove a host, only this field is needed.
+ * @param credentials The host is identified by `address`, its IP address as text. The library only stores the other
+ *        fields, and does not use them, so they can be empty.
  * @param operation CIM_HOST_ADD, CIM_HOST_REMOVE or CIM_HOST_REPLACE. CIM_HOST_REPLACE also adds a host that is not in
  *        the table.
  * @return RM_STATUS_OK if the table has been changed;

@@ -111,7 +111,9 @@ RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param lldp The record must contain all settings. So read it with RM_CNA_GetLldp(), and change it.
+ * @param lldp The record must contain all settings. So read it with RM_CNA_GetLldp(), and change it. Each field is 1
+ *        for yes or 0 for no: `TxState` and `RxState` switch sending and receiving on, and the fields whose names end
+ *        in "TLV" select what the messages contain.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -147,8 +149,9 @@ RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param dcbx The new settings: `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` selects the variant of
- *        DCBX that the switch uses: 0 for CIN, 1 for CEE. The other fields cannot be changed.
+ * @param dcbx The new settings. Read the record with RM_CNA_GetDcbxPortVars() first, and change only these fields:
+ *        `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` selects the variant of DCBX that the switch
+ *        uses: 0 for CIN, 1 for CEE.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -276,7 +279,8 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bit
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
- *        priority n.
+ *        priority n. Put each priority into exactly one group. It is not documented what the adapter does with a
+ *        priority that is in no group.
  * @return RM_STATUS_OK if the port has the new groups;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -359,7 +363,8 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param groups The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
- *        `pgAdministered`, and pass this record.
+ *        `pgAdministered`, and pass this record. `PriorityMembership` contains a bitmap for each group, in which bit n
+ *        stands for priority n, and `Bandwidth` its share in percent. Both are 0 for a group that is not used.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them, or
  *         because the sum of the shares is above 100 percent;
@@ -416,8 +421,10 @@ RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t sele
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param tlv The new list of applications, which ends at the first entry whose `ProtocolID` is 0. The record must
- *        contain all settings. So read it with RM_CNA_GetTLV() and the selector CEE_ADMINISTERED, and change it.
+ * @param tlv The new list of applications. The record must contain all settings. So read it with RM_CNA_GetTLV() and
+ *        the selector CEE_ADMINISTERED, and change it. The `ProtocolID` of an entry is an Ethertype if
+ *        `ProtocolSelector` is 0, and a TCP or UDP port if it is 1. Bit n of `PriorityBitMap` stands for priority n.
+ *        The list ends at the first entry whose `ProtocolID` is 0.
  * @return RM_STATUS_OK if the port has the new applications;
  *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_MAL if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;

@@ -159,7 +159,8 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * @param port WWPN of any port of the adapter.
  * @param list The entries. `count` is their number, at most DHCHAP_MAX_ENTRIES. `selector` is not used. Fill in all
  *        settings of each entry: _RM_DHCHAP_CONFIG_V2 lists them, with their usual values. `localEntity` is the WWPN of
- *        a port of the adapter. `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port.
+ *        a port of the adapter. `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. Entries
+ *        of the adapter that are not in the list do not change.
  * @return RM_STATUS_OK if the driver has accepted all entries;
  *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused some entries. The field `status` of each entry then
  *         contains the result for this entry;
@@ -170,7 +171,13 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  */
 RM_API RM_STATUS RM_SetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
 
-/** Adds DH-CHAP entries to an adapter of this host, or changes them, like RM_SetAuthenticationConfigV2(). */
+/**
+ * Adds DH-CHAP entries to an adapter of this host, or changes them, like RM_SetAuthenticationConfigV2().
+ *
+ * @param list The entries. `count` is their number, at most DHCHAP_MAX_ENTRIES. Fill in all settings of each entry:
+ *        _RM_DHCHAP_CONFIG_V2 lists them, with their usual values. Entries of the adapter that are not in the list do
+ *        not change. After DHCHAP_STATUS_PARTLY_DONE, the `status` of each entry is the result for this entry.
+ */
 RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
 
 /* A flag of RM_DeleteAuthenticationConfigV2(). */
@@ -284,7 +291,11 @@ RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DH
 
 /**
  * Reads the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
- * RM_GetAuthenticationSecret(). The remote entity is the fabric or another port: name it in `secrets`.
+ * RM_GetAuthenticationSecret(). The remote entity is the fabric or another port.
+ *
+ * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
+ *        the fabric, or to the WWPN of another port. The call fills in the two secrets.
+ * @param flag Pass 0.
  */
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
@@ -301,8 +312,10 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
  * @param secrets The new secrets. With `localSecret`, the port proves its identity, and with `remoteSecret`, the remote
- *        entity does. A secret of the kind DHCHAP_SECRET_NONE keeps its value. `localEntity` is the WWPN of the port.
- *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port.
+ *        entity does. For each secret, `length` is the number of bytes in `value`, at most 128. `kind` is
+ *        DHCHAP_SECRET_TEXT for a normal password, DHCHAP_SECRET_BINARY for other data, or DHCHAP_SECRET_NONE to keep
+ *        the present secret. `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric,
+ *        or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the secrets;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         DHCHAP_STATUS_CONFIGURATION_FAILED or a code of the driver (70 to 96) if the driver refuses the request;
@@ -312,7 +325,12 @@ RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const 
 
 /**
  * Changes the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
- * RM_SetAuthenticationSecret(). The remote entity is the fabric or another port: name it in `secrets`.
+ * RM_SetAuthenticationSecret(). The remote entity is the fabric or another port.
+ *
+ * @param secrets The new secrets. For each secret, `length` is the number of bytes in `value`, at most 128. `kind` is
+ *        DHCHAP_SECRET_TEXT for a normal password, DHCHAP_SECRET_BINARY for other data, or DHCHAP_SECRET_NONE to keep
+ *        the present secret. `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric,
+ *        or the WWPN of another port.
  */
 RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 

@@ -249,7 +249,11 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  */
 RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 
-/** Starts a power-on self test of a port of this host, like RM_DiagRunPOST(). */
+/**
+ * Starts a power-on self test of a port of this host, like RM_DiagRunPOST().
+ *
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
+ */
 RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
 
 /**
@@ -259,7 +263,7 @@ RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug in the port.
- * @param cycles Number of cycles, at least 1.
+ * @param cycles Number of cycles, at least 1, for example 10.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
@@ -272,8 +276,12 @@ RM_API RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t inter
                                      uint8_t stopOnError, uint32_t* handle);
 
 /**
- * Starts a loopback test on a port of this host, like RM_DiagLoopBackTest(). If `cycles` is 0, the call does not fail:
- * it starts a test that ends at once.
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTest().
+ *
+ * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug in the port.
+ * @param cycles Number of cycles, for example 10. 0 starts a test that ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
  */
 RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                       uint32_t* handle);
@@ -301,8 +309,15 @@ RM_API RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t int
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV2(). If `cycles` is 0, the call does not
- * fail: it starts a test that ends at once.
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV2().
+ *
+ * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug in the port.
+ * @param cycles Number of cycles, for example 10, or RM_DIAG_UNTIL_CANCELED for an infinite test. 0 starts a test that
+ *        ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
+ * @param infinite 1 for an infinite test, which runs until LRM_DiagCancelDiagnostic() is called. 0 for a normal test.
+ * @param pattern Text of up to 8 characters that the test sends. If it is null or empty, the test sends its usual data.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -335,8 +350,16 @@ RM_API RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3(). If `cycles` is 0, the call
- * does not fail: it starts a test that ends at once.
+ * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3().
+ *
+ * @param type RM_DIAG_LB_EXTERNAL for any port with a loopback plug, or RM_DIAG_LB_INTERNAL for a Fibre Channel port.
+ *        RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or RM_DIAG_LB_PHY for a NIC port.
+ * @param cycles Number of cycles, for example 10, or RM_DIAG_UNTIL_CANCELED for an infinite test. 0 starts a test that
+ *        ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
+ * @param infinite 1 for an infinite test, which runs until LRM_DiagCancelDiagnostic() is called. 0 for a normal test.
+ * @param pattern Text of up to 8 characters that the test sends. If it is null or empty, the test sends its usual data.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -350,7 +373,9 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param params The parameters of the test: set all fields that are not reserved. `type` selects the loopback, for
  *        example RM_DIAG_LB_INTERNAL (see RM_DiagLoopBackTestV3()). `handle` points to the variable that receives the
- *        handle. For an infinite test, set `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED.
+ *        handle. To record the counters, set `statisticsMode` to RM_DIAG_STATS_DIFFERENCE, and otherwise to
+ *        RM_DIAG_STATS_NONE. For an infinite test, set `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED. The
+ *        test does not need the record after the call.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
@@ -364,7 +389,10 @@ RM_API RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK
  * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV4(). The test can also record what the port
  * counts during the test, for example frames and errors. LRM_GetDiagLBPortStats() reads these counters after the test.
  *
- * If `NumCycles` is 0, the call does not fail: it starts a test that ends at once.
+ * @param params The parameters of the test: set all fields that are not reserved. `type` selects the loopback, for
+ *        example RM_DIAG_LB_INTERNAL. `handle` points to the variable that receives the handle. To record the counters,
+ *        set `statisticsMode` to RM_DIAG_STATS_DIFFERENCE, and otherwise to RM_DIAG_STATS_NONE. For an infinite test,
+ *        set `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED. If `NumCycles` is 0, the test ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
@@ -378,7 +406,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  * @param port WWPN of the port.
  * @param type RM_DIAG_LB_EXTERNAL for a loopback through a plug, which must be in the socket of the link.
  *        RM_DIAG_LB_INTERNAL for a loopback inside the adapter, without a plug.
- * @param lane Number of the link in the trunk of this port, counted from 1.
+ * @param lane Number of the link in the trunk of this port, counted from 1. A trunk has four links if `trunkMode` from
+ *        RM_GetTrunkInfo() is TRUNK_FOUR_LINKS, and otherwise two.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
@@ -396,8 +425,16 @@ RM_API RM_STATUS RM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_
                                             const char* pattern);
 
 /**
- * Starts a loopback test on one link of a trunk, like RM_DiagTrunkedLoopBackTest(), for a port of this host. If
- * `cycles` is 0, the call does not fail: it starts a test that ends at once.
+ * Starts a loopback test on one link of a trunk, like RM_DiagTrunkedLoopBackTest(), for a port of this host.
+ *
+ * @param type RM_DIAG_LB_EXTERNAL for a loopback through a plug in the socket of the link, RM_DIAG_LB_INTERNAL for one
+ *        inside the adapter.
+ * @param lane Number of the link in the trunk of this port: 1 or 2, or up to 4 if the trunk has four links.
+ * @param cycles Number of cycles, for example 10. 0 starts a test that ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
+ * @param infinite Pass 0. The test always ends after `cycles` cycles.
+ * @param pattern Text of up to 8 characters that the test sends. If it is null or empty, the test sends its usual data.
  */
 RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
                                              uint8_t stopOnError, uint32_t* handle, int32_t infinite,
@@ -422,8 +459,11 @@ RM_API RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t c
                                         uint32_t* handle);
 
 /**
- * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTest(). If `cycles` is 0, the call does not
- * fail: it starts a test that ends at once.
+ * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTest().
+ *
+ * @param cycles Number of cycles, for example 10. 0 starts a test that ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
  */
 RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle);
 
@@ -449,8 +489,14 @@ RM_API RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t
                                           uint32_t* handle, uint8_t infinite, const char* pattern);
 
 /**
- * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTestV2(). If `cycles` is 0, the call does
- * not fail: it starts a test that ends at once.
+ * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTestV2().
+ *
+ * @param cycles Number of cycles, for example 10, or RM_DIAG_UNTIL_CANCELED for an infinite test. 0 starts a test that
+ *        ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
+ * @param infinite 1 for an infinite test, which runs until LRM_DiagCancelDiagnostic() is called. 0 for a normal test.
+ * @param pattern Text of up to 8 characters that the test sends. If it is null or empty, the test sends its usual data.
  */
 RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                            uint8_t infinite, const char* pattern);
@@ -461,7 +507,9 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param destination WWPN of the other port. It must support the command ECHO.
+ * @param destination WWPN of the other port, for example of a target that RM_GetAllNodeInfo() lists. It must support
+ *        the command ECHO. Only the test shows whether it does: if not, `DiagStatus` in the results is
+ *        RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
@@ -475,8 +523,12 @@ RM_API RM_STATUS RM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destinat
                                  uint8_t stopOnError, uint32_t* handle);
 
 /**
- * Starts an echo test between a port of this host and another port, like RM_DiagEchoTest(). If `cycles` is 0, the call
- * does not fail: it starts a test that ends at once.
+ * Starts an echo test between a port of this host and another port, like RM_DiagEchoTest().
+ *
+ * @param destination WWPN of the other port, for example of a target that LRM_GetAllNodeInfo() lists.
+ * @param cycles Number of cycles, for example 10. 0 starts a test that ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
  */
 RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                   uint32_t* handle);
@@ -487,7 +539,9 @@ RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t 
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param destination WWPN of the other port. It must support the command ECHO.
+ * @param destination WWPN of the other port, for example of a target that RM_GetAllNodeInfo() lists. It must support
+ *        the command ECHO. Only the test shows whether it does: if not, `DiagStatus` in the results is
+ *        RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED.
  * @param cycles Number of cycles, at least 1. For an infinite test, pass RM_DIAG_UNTIL_CANCELED.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
@@ -504,8 +558,15 @@ RM_API RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destin
                                    uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts an echo test between a port of this host and another port, like RM_DiagEchoTestV2(). If `cycles` is 0, the
- * call does not fail: it starts a test that ends at once.
+ * Starts an echo test between a port of this host and another port, like RM_DiagEchoTestV2().
+ *
+ * @param destination WWPN of the other port, for example of a target that LRM_GetAllNodeInfo() lists.
+ * @param cycles Number of cycles, for example 10, or RM_DIAG_UNTIL_CANCELED for an infinite test. 0 starts a test that
+ *        ends at once.
+ * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
+ * @param infinite 1 for an infinite test, which runs until LRM_DiagCancelDiagnostic() is called. 0 for a normal test.
+ * @param pattern Text of up to 8 characters that the test sends. If it is null or empty, the test sends its usual data.
  */
 RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, int32_t infinite, const char* pattern);
@@ -529,7 +590,12 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  */
 RM_API RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32_t* handle);
 
-/** Starts a D_Port test of the link between a port of this host and its switch, like RM_DiagDPortTest(). */
+/**
+ * Starts a D_Port test of the link between a port of this host and its switch, like RM_DiagDPortTest().
+ *
+ * @param unused Has no effect.
+ * @param handle Receives the handle for LRM_DiagGetResultsDPort() and LRM_DiagCancelDiagnostic().
+ */
 RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* handle);
 
 /**
@@ -549,6 +615,8 @@ RM_API RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* han
 /**
  * Starts the self test of the chip that drives the cable, like RM_DiagMDIOSelfTest(), for a 10GBASE-T port of this
  * host.
+ *
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
  */
 RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
 
@@ -569,7 +637,12 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  */
 RM_API RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
 
-/** Starts a cable test on a 10GBASE-T port of this host, like RM_DiagRunTDR(). */
+/**
+ * Starts a cable test on a 10GBASE-T port of this host, like RM_DiagRunTDR().
+ *
+ * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
+ * @param unused Has no effect.
+ */
 RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
 
 /**
@@ -579,7 +652,7 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param destination WWPN of the port at the end of the route.
+ * @param destination WWPN of the port at the end of the route, for example of a target that RM_GetAllNodeInfo() lists.
  * @param handle Receives the handle for RM_DiagGetResultsFTR() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
@@ -588,7 +661,12 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
  */
 RM_API RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle);
 
-/** Starts a trace route from a port of this host to another port, like RM_DiagRunFTR(). */
+/**
+ * Starts a trace route from a port of this host to another port, like RM_DiagRunFTR().
+ *
+ * @param destination WWPN of the port at the end of the route, for example of a target that LRM_GetAllNodeInfo() lists.
+ * @param handle Receives the handle for LRM_DiagGetResultsFTR() and LRM_DiagCancelDiagnostic().
+ */
 RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* handle);
 
 /**
@@ -610,7 +688,12 @@ RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* h
  */
 RM_API RM_STATUS RM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results);
 
-/** Reads the progress or the result of a test on a port of this host, like RM_DiagGetResults(). */
+/**
+ * Reads the progress or the result of a test on a port of this host, like RM_DiagGetResults().
+ *
+ * @param handle The handle from the start of the test, for example from LRM_DiagLoopBackTest().
+ * @param results Receives all fields, also while the test is waiting or running.
+ */
 RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results);
 
 /**
@@ -632,7 +715,13 @@ RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_resu
 RM_API RM_STATUS RM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results,
                                       _RM_DiagResultsFTR* route);
 
-/** Reads the progress or the result of a trace route from a port of this host, like RM_DiagGetResultsFTR(). */
+/**
+ * Reads the progress or the result of a trace route from a port of this host, like RM_DiagGetResultsFTR().
+ *
+ * @param handle The handle from LRM_DiagRunFTR().
+ * @param results Receives the progress, also while the test is waiting or running.
+ * @param route Receives the route when the test has finished.
+ */
 RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_results* results,
                                        _RM_DiagResultsFTR* route);
 
@@ -667,6 +756,10 @@ RM_API RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t h
 /**
  * Reads the result of a D_Port test on a port of this host, and then puts the link back into service, like
  * RM_DiagGetResultsDPort().
+ *
+ * @param handle The handle from LRM_DiagDPortTest().
+ * @param results Receives the result, but only if the call returns RM_STATUS_OK. You need not set any field before the
+ *        call.
  */
 RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
 
@@ -674,13 +767,14 @@ RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIA
  * Reads what a port has counted during a loopback test, for example frames and errors. The test must have been started
  * with RM_DiagLoopBackTestV4().
  *
- * All counters are 0 if the test is still running, or was started with RM_DIAG_STATS_NONE.
+ * All counters are 0 if the test is still running, if it was started with RM_DIAG_STATS_NONE, or if the port belongs to
+ * a converged adapter.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
- * @param port WWPN of the port.
+ * @param port The port that RM_DiagLoopBackTestV4() has tested.
  * @param handle The handle from RM_DiagLoopBackTestV4().
- * @param block Receives the counters as an attribute block, like that of RM_GetPortStatistics(). RM_GetAttributeValue()
- *        finds the value of a counter in this block. 4096 bytes are always enough.
+ * @param block Receives the counters as an attribute block. RM_GetAttributeValue() finds a counter by its tag, for
+ *        example TxFrames. The tags are the same as for RM_GetPortStatistics(). 4096 bytes are always enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes used.
  * @return RM_STATUS_OK if the block is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small. `size` is then unchanged;
@@ -690,7 +784,14 @@ RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIA
  */
 RM_API RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
-/** Reads what a port of this host has counted during a loopback test, like RM_GetDiagLBPortStats(). */
+/**
+ * Reads what a port of this host has counted during a loopback test, like RM_GetDiagLBPortStats().
+ *
+ * @param handle The handle from LRM_DiagLoopBackTestV4().
+ * @param block Receives the counters as an attribute block, in which RM_GetAttributeValue() finds a counter. 4096 bytes
+ *        are always enough.
+ * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes used.
+ */
 RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
 /**
@@ -844,7 +945,12 @@ enum { RM_BEACON_UNKNOWN = 1, RM_BEACON_OFF = 2, RM_BEACON_ON = 3 };
  */
 RM_API RM_STATUS RM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS* registers);
 
-/** Reads the conventional PCI registers of an adapter of this host, like RM_DiagReadPCIRegisters(). */
+/**
+ * Reads the conventional PCI registers of an adapter of this host, like RM_DiagReadPCIRegisters().
+ *
+ * @param registers Receives the first 256 bytes of the PCI configuration space. You need not set any field before the
+ *        call.
+ */
 RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* registers);
 
 /**
@@ -868,7 +974,12 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  */
 RM_API RM_STATUS RM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS_V2* registers);
 
-/** Reads the PCI registers of an adapter of this host, like RM_DiagReadPCIRegistersV2(). */
+/**
+ * Reads the PCI registers of an adapter of this host, like RM_DiagReadPCIRegistersV2().
+ *
+ * @param registers Receives the registers in `words`, which begin with the standard header of the PCI configuration
+ *        space. `expressKind` says which registers follow (see RM_PCI_REGISTERS_V2).
+ */
 RM_API RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registers);
 
 /**
@@ -886,7 +997,12 @@ RM_API RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* 
  */
 RM_API RM_STATUS RM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
 
-/** Lists the programs in the flash memory of an older adapter of this host, like RM_DiagGetLoadListParams(). */
+/**
+ * Lists the programs in the flash memory of an older adapter of this host, like RM_DiagGetLoadListParams().
+ *
+ * @param list Receives the programs in `entries`, and their number in `count`. You need not set any field before the
+ *        call.
+ */
 RM_API RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
 
 /**
@@ -927,7 +1043,12 @@ RM_API RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params
  */
 RM_API RM_STATUS RM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map);
 
-/** Lists the ports on the arbitrated loop to which a port of this host is connected, like RM_DiagGetLoopMap(). */
+/**
+ * Lists the ports on the arbitrated loop to which a port of this host is connected, like RM_DiagGetLoopMap().
+ *
+ * @param map Receives the addresses of the ports in `entries`, and their number in `count`. You need not set any field
+ *        before the call.
+ */
 RM_API RM_STATUS LRM_DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
 
 /**
@@ -959,7 +1080,7 @@ RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
- * @param seconds Time until the beacon switches itself off. 0 means no limit.
+ * @param seconds Time until the beacon switches itself off. 0 means no limit. Pass 0 if you switch the beacon off.
  * @return RM_STATUS_OK if the beacon has been switched;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (with SLI-4);
  *         RM_STATUS_ERROR_BEACON_ONE_PORT if the beacon of another port of this adapter is on. Switch that beacon off
@@ -976,6 +1097,9 @@ RM_API RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE s
  * Switches the beacon of a port of this host on or off, like RM_DiagBeaconV2(). But if the port does not belong to a
  * newer Fibre Channel adapter, the call does not fail: it ignores `seconds`, and the beacon stays on until it is
  * switched off.
+ *
+ * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
+ * @param seconds Time until the beacon switches itself off. 0 means no limit. Pass 0 if you switch the beacon off.
  */
 RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 
@@ -1036,8 +1160,8 @@ RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
- * @param count The number of dumps, from 1 to 500. Do not pass other numbers: 0 has the same effect as 1, and a number
- *        above 500 has the same effect as 10.
+ * @param count The number of dumps, from 1 to 500. The default is 10. Do not pass other numbers: 0 has the same effect
+ *        as 1, and a number above 500 has the same effect as 10.
  * @return RM_STATUS_OK if the number has been saved;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the setting of this host cannot be changed;
  *         or a common failure (see RmHost.h).
@@ -1064,6 +1188,9 @@ RM_API RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* direct
 /**
  * Reads the path of the directory in which this host stores its dumps, like RM_GetDumpDirectoryA(). `port` has no
  * effect.
+ *
+ * @param directory Receives the path.
+ * @param size Size of `directory` in bytes. 262 bytes are always enough.
  */
 RM_API RM_STATUS LRM_GetDumpDirectoryA(HBA_NAME port, char* directory, uint32_t size);
 
@@ -1124,7 +1251,12 @@ RM_API RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port);
  */
 RM_API RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
 
-/** Lists the files in the dump directory of this host, like RM_GetDumpFileNames(). `port` has no effect. */
+/**
+ * Lists the files in the dump directory of this host, like RM_GetDumpFileNames(). `port` has no effect.
+ *
+ * @param list Receives the names. Before the call, set `count` to the number of names for which the list has memory.
+ *        After the call, it is the number of files.
+ */
 RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
 
 /**
@@ -1159,7 +1291,8 @@ RM_API RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
- * @param name A name from RM_GetDumpFileNames(), without a directory. The copy gets the same name.
+ * @param name A name from RM_GetDumpFileNames(), without a directory. The copy gets the same name. It replaces a file
+ *        that already has this name on this host.
  * @return RM_STATUS_OK if the file has been copied;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is this host;
  *         RM_STATUS_ERROR_INVALID_ARG if `name` is not a plain file name;
@@ -1253,7 +1386,8 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  * @param tag The attribute: ForcedLinkSpeed or FecEnabled for newer Fibre Channel adapters (with SLI-4); VNTagState,
  *        PfcThrottleState, SriovState, IscsiBootBiosState or VepaState for converged adapters (see RmAttributes.h).
  * @param value The new value. Its type depends on `tag`:
- *        - ForcedLinkSpeed: the text "Auto", or a speed of the port such as "16 Gbit/sec".
+ *        - ForcedLinkSpeed: the text "Auto", or a speed in the form "16 Gbit/sec". The attribute PortSupportedSpeed of
+ *          RM_GetPortAttributes() says which speeds the port has.
  *        - PfcThrottleState: a uint32_t, which is 2 to enable the throttle, and 1 to disable it.
  *        - The other attributes: a uint32_t, which is 1 to enable the feature, and 0 to disable it.
  * @param size Size of `value` in bytes: 4 for a uint32_t. For a text, its length with the terminating NUL.
@@ -1267,7 +1401,15 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  */
 RM_API RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
 
-/** Changes an attribute of a port of this host or its adapter, like RM_SetAdapterAttribute(). */
+/**
+ * Changes an attribute of a port of this host or its adapter, like RM_SetAdapterAttribute().
+ *
+ * @param tag ForcedLinkSpeed, FecEnabled, VNTagState, PfcThrottleState, SriovState, IscsiBootBiosState or VepaState.
+ * @param value For ForcedLinkSpeed a text such as "16 Gbit/sec" or "Auto". For PfcThrottleState a uint32_t, which is 2
+ *        to enable the throttle, and 1 to disable it. For all others a uint32_t, which is 1 to enable the feature, and
+ *        0 to disable it.
+ * @param size Size of `value` in bytes, for a text with the terminating NUL.
+ */
 RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
 
 /**
@@ -1275,7 +1417,8 @@ RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param info `kind` is RM_VNTAG_CONFIG_FILE, and `path` is the path of the file on this host.
+ * @param info `kind` is RM_VNTAG_CONFIG_FILE, and `path` is the path of the file on this host. Only the documentation
+ *        of the adapter says what the file must contain.
  * @return RM_STATUS_OK if the adapter has accepted the file;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
  *         RM_STATUS_ERROR_INVALID_FILE if the file has fewer than 120 or more than 16320 bytes;
@@ -1318,7 +1461,8 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  *        - `Mode`: where the log is written, which is "UART", "RAM", "NVRAM" or "TFTP". The call changes the text to
  *          capital letters. Any other text, for example an empty one, marks the end of the list: the call ignores this
  *          destination and those after it.
- *        - `traceLevel`: which messages are written (see RM_Set_BC_EventLogTraceLevel()).
+ *        - `traceLevel`: which messages are written. 1 means none. Otherwise, keep the level that you have read, unless
+ *          technical support asks for another (see RM_Set_BC_EventLogTraceLevel()).
  *        - `PortMask` and `PCIFunctionMask`: the ports and PCI functions whose messages are written. Bit 0 stands for
  *          the first port or function, bit 1 for the second.
  * @return RM_STATUS_OK if the settings have been changed;
@@ -1360,6 +1504,12 @@ RM_API RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint
 /**
  * Sets the trace level of a converged adapter's firmware, like RM_Set_BC_EventLogTraceLevel(), for a port of this host.
  * The trace level says which messages the firmware writes to its log.
+ *
+ * @param level 1 turns the log off. 2 to 11 turn it on: use the level that technical support asks for.
+ * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
+ * @param ram 1 to set the level for the log in the RAM of the adapter, otherwise 0.
+ * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
+ * @param tftp 1 to set the level for the log that goes to a TFTP server, otherwise 0.
  */
 RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                                uint32_t nvram, uint32_t tftp);
@@ -1424,7 +1574,12 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
  */
 RM_API RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason);
 
-/** Writes a core dump of a converged adapter's controller into the dump directory, like RM_GenerateCoreDump(). */
+/**
+ * Writes a core dump of a converged adapter's controller into the dump directory, like RM_GenerateCoreDump().
+ *
+ * @param reason Pass "dead" if the controller has failed, and otherwise "". "dead" can stop the automatic core dumps of
+ *        the management agent (see RM_GenerateCoreDump()).
+ */
 RM_API RM_STATUS LRM_GenerateCoreDump(HBA_NAME port, const char* reason);
 
 #endif

@@ -226,7 +226,8 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param info Receives the record. Its member `count` is the capacity of `entries` before the call, at least 1, and the
+ * @param info Receives the record. The array `entries` is its last part, so allocate sizeof(RM_ELunInfo) bytes, and
+ *        sizeof(RM_ELunEntry) for each entry. `count` is the capacity of `entries` before the call, at least 1, and the
  *        number of entries after it.
  * @return RM_STATUS_OK if the record is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
@@ -239,6 +240,9 @@ RM_API RM_STATUS RM_GetELunInformation(HBA_NAME host, HBA_NAME port, const char*
 /**
  * Reads the record in which the encryption library describes an encrypted LUN, like RM_GetELunInformation() without
  * `host` and `port`.
+ *
+ * @param lun The name of the LUN, as RM_ListELuns() lists it.
+ * @param info Receives the record. Before the call, set `count` to the capacity of `entries`, at least 1.
  */
 RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
 
@@ -280,6 +284,8 @@ RM_API RM_STATUS RM_UnprovisionELun(HBA_NAME host, HBA_NAME port, const char* lu
 /**
  * Makes an encrypted LUN a normal LUN again, like RM_UnprovisionELun() without `host` and `port`. Save the data of the
  * LUN before the call, because they may be lost.
+ *
+ * @param lun The name of the LUN, as RM_ListELuns() lists it.
  */
 RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
 
@@ -294,7 +300,11 @@ RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
  */
 RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Makes the data of an encrypted LUN permanently unreadable, like RM_ShredELun() without `host` and `port`. */
+/**
+ * Makes the data of an encrypted LUN permanently unreadable, like RM_ShredELun() without `host` and `port`.
+ *
+ * @param lun The name of the LUN, as RM_ListELuns() lists it.
+ */
 RM_API RM_STATUS LRM_ShredELun(const char* lun);
 
 /**
@@ -358,6 +368,8 @@ RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char*
  * Starts the migration of an encrypted LUN, like RM_StartELunMigration() without `host` and `port`. Only the
  * documentation of the encryption library says what a migration does with the data of the LUN. Do not use this call
  * without this documentation.
+ *
+ * @param lun The name of the LUN, as RM_ListELuns() lists it.
  */
 RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 
@@ -376,6 +388,8 @@ RM_API RM_STATUS RM_PauseELunMigration(HBA_NAME host, HBA_NAME port, const char*
 /**
  * Pauses the migration of an encrypted LUN, like RM_PauseELunMigration() without `host` and `port`. The documentation
  * of the encryption library says what a migration does with the data of the LUN.
+ *
+ * @param lun The name of the LUN, as RM_ListELuns() lists it.
  */
 RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
 
@@ -394,6 +408,8 @@ RM_API RM_STATUS RM_ResumeELunMigration(HBA_NAME host, HBA_NAME port, const char
 /**
  * Continues the migration of an encrypted LUN, like RM_ResumeELunMigration() without `host` and `port`. The
  * documentation of the encryption library says what a migration does with the data of the LUN.
+ *
+ * @param lun The name of the LUN, as RM_ListELuns() lists it.
  */
 RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 
@@ -415,6 +431,8 @@ RM_API RM_STATUS RM_StopELunMigration(HBA_NAME host, HBA_NAME port, const char* 
 /**
  * Stops the migration of an encrypted LUN, like RM_StopELunMigration() without `host` and `port`. The documentation of
  * the encryption library says what a migration does with the data of the LUN.
+ *
+ * @param lun The name of the LUN, as RM_ListELuns() lists it.
  */
 RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 
@@ -489,7 +507,12 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
  */
 RM_API RM_STATUS RM_GetCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* mode);
 
-/** Reads the current crypto mode of the encryption library, like RM_GetCryptoParams() without `host` and `port`. */
+/**
+ * Reads the current crypto mode of the encryption library, like RM_GetCryptoParams() without `host` and `port`.
+ *
+ * @param mode Receives a number from 0 to 12 (see RM_SetCryptoParams()). Some modes are reported with the number of a
+ *        similar mode (see RM_GetCryptoParams()).
+ */
 RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
 
 /**
@@ -507,7 +530,12 @@ RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
  */
 RM_API RM_STATUS RM_SetCryptoParams(HBA_NAME host, HBA_NAME port, uint32_t mode);
 
-/** Changes the crypto mode of the encryption library, like RM_SetCryptoParams() without `host` and `port`. */
+/**
+ * Changes the crypto mode of the encryption library, like RM_SetCryptoParams() without `host` and `port`.
+ *
+ * @param mode A number from 0 to 12. RM_SetCryptoParams() lists the codes by which the documentation of the encryption
+ *        library explains the modes. Only this documentation says which mode is usual.
+ */
 RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
 
 /* ---- Key managers ---- */
@@ -604,7 +632,8 @@ RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
  * client connects the encryption library to a key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param file The name of the file. The encryption library decides what becomes of a file that already exists.
+ * @param file The path of the file. Pass the whole path, because the encryption library decides what a name without a
+ *        directory means. It also decides what becomes of a file that already exists.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if `file` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -614,6 +643,8 @@ RM_API RM_STATUS RM_GetKeyManagerClientParamsFile(HBA_NAME host, HBA_NAME port, 
 /**
  * Writes the parameters of the selected key manager client to a file, like RM_GetKeyManagerClientParamsFile() without
  * `host` and `port`.
+ *
+ * @param file The whole path of the file. The encryption library decides what becomes of a file that already exists.
  */
 RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
 
@@ -659,14 +690,19 @@ RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
  * Writes the current encryption policies to a file.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param file The name of the file. The encryption library decides what becomes of a file that already exists.
+ * @param file The path of the file. Pass the whole path, because the encryption library decides what a name without a
+ *        directory means. It also decides what becomes of a file that already exists.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if `file` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetPolicyFile(HBA_NAME host, HBA_NAME port, const char* file);
 
-/** Writes the current encryption policies to a file, like RM_GetPolicyFile() without `host` and `port`. */
+/**
+ * Writes the current encryption policies to a file, like RM_GetPolicyFile() without `host` and `port`.
+ *
+ * @param file The whole path of the file. The encryption library decides what becomes of a file that already exists.
+ */
 RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
 
 /**
@@ -674,7 +710,8 @@ RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
  * RM_SelectKeyManagerClient()).
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param bits The length of the key in bits: 128, 256 or 512.
+ * @param bits The length of the key in bits: 128, 256 or 512. Only the documentation of the encryption library says
+ *        which length a crypto mode needs.
  * @param name Receives the name of the new key. The buffer needs RM_SERVER_KEY_NAME_SIZE bytes.
  * @return RM_STATUS_OK if the key has been created;
  *         RM_STATUS_ERROR_PARAM_VALUE if `bits` has another value or `name` is null;
@@ -683,8 +720,10 @@ RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
 RM_API RM_STATUS RM_CreateServerKey(HBA_NAME host, HBA_NAME port, int32_t bits, char* name);
 
 /**
- * Creates a key with which LUNs can be encrypted, like RM_CreateServerKey() without `host` and `port`. The buffer
- * `name` needs RM_SERVER_KEY_NAME_SIZE bytes.
+ * Creates a key with which LUNs can be encrypted, like RM_CreateServerKey() without `host` and `port`.
+ *
+ * @param bits The length of the key in bits: 128, 256 or 512.
+ * @param name Receives the name of the new key. The buffer needs RM_SERVER_KEY_NAME_SIZE bytes.
  */
 RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 
@@ -757,8 +796,10 @@ RM_API RM_STATUS LRM_ListServerKeyAttributes(const char* key, int32_t* count, RM
 RM_API RM_STATUS RM_GetRizSecInfo(HBA_NAME host, HBA_NAME port, char* text, RM_RizSecInfo* info);
 
 /**
- * Reads how the encryption library (RizSec) describes itself, like RM_GetRizSecInfo() without `host` and `port`. The
- * buffer `text` needs RM_RIZSEC_INFO_TEXT_SIZE bytes.
+ * Reads how the encryption library (RizSec) describes itself, like RM_GetRizSecInfo() without `host` and `port`.
+ *
+ * @param text Receives a text that describes the encryption library. The buffer needs RM_RIZSEC_INFO_TEXT_SIZE bytes.
+ * @param info Receives three numbers, which only the documentation of the encryption library explains.
  */
 RM_API RM_STATUS LRM_GetRizSecInfo(char* text, RM_RizSecInfo* info);
 

@@ -75,7 +75,10 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* pa
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
- * @param params The record must contain all settings. So read it with RM_CNA_FCOE_GetFIPParams(), and change it.
+ * @param params The record must contain all settings. So read it with RM_CNA_FCOE_GetFIPParams(), and change it:
+ *        - `VLanValid`: 1 if the port has to use the VLAN `VLanId`, or 0 if no VLAN is set.
+ *        - `FCMap`: the FC-MAP, which is the first half of the port's MAC address for FCoE. It is usually 0x0E, 0xFC,
+ *          0x00.
  * @return RM_STATUS_OK if the port has the new settings;
  *         or a common failure (see RmFcoe.h).
  */
@@ -83,6 +86,8 @@ RM_API RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM
 
 /**
  * Changes the settings with which an FCoE port of this host searches for forwarders, like RM_CNA_FCOE_SetFIPParams().
+ *
+ * @param params All settings. Read them with LRM_CNA_FCOE_GetFIPParams() first, and change the VLAN or the FC-MAP.
  */
 RM_API RM_STATUS LRM_CNA_FCOE_SetFIPParams(HBA_NAME port, const RM_FCOE_FIP_PARAMS* params);
 
@@ -135,8 +140,10 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
- * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. Set a name that you do not need to eight
- *        bytes of 0xFF. `flags` is a combination of these numbers, or 0 to allow every fabric and switch:
+ * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. RM_CNA_FCOE_GetFcfList() lists the names
+ *        of fabrics and switches. Set a name that you do not need to eight bytes of 0xFF. For a port of this host,
+ *        `numberOfEntries` can also be 0, which removes the connect list. `flags` is a combination of these numbers, or
+ *        0 to allow every fabric and switch:
  *        - FCF_CONNECT_FABRIC_NAME: the port may log in only at the fabric `fabric_name`.
  *        - FCF_CONNECT_SWITCH_NAME: the port may log in only at the switch `switch_name`.
  *        - 0x20, a flag without a name: the port may log in only through the VLAN `vlan_id`.
@@ -148,6 +155,9 @@ RM_API RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, con
 
 /**
  * Sets the fabric and the switch at which an FCoE port of this host may log in, like RM_CNA_FCOE_SetFCFConnectList().
+ *
+ * @param list Replaces the old list. Set `version` and `numberOfEntries` to 1, and fill in the entry. Eight bytes of
+ *        0xFF stand for any fabric or any switch.
  */
 RM_API RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONNECT_LIST* list);
 
@@ -184,8 +194,9 @@ static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) ==
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
- * @param list Receives the forwarders. Before the call, set `count` to the number of entries for which the list has
- *        memory. After the call, it is the number of forwarders.
+ * @param list Receives the forwarders. Before the call, set `count` to the capacity, for example 8. The list then needs
+ *        sizeof(RM_FCF_LIST) + `count` * sizeof(RM_FCF_ENTRY) bytes. After the call, `count` is the number of
+ *        forwarders.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small for a remote port. `count` is then the capacity that is
  *         needed;
@@ -196,7 +207,12 @@ static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) ==
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list);
 
-/** Lists the forwarders that an FCoE port of this host has found, like RM_CNA_FCOE_GetFcfList(). */
+/**
+ * Lists the forwarders that an FCoE port of this host has found, like RM_CNA_FCOE_GetFcfList().
+ *
+ * @param list Receives the forwarders. Before the call, set `count` to the number of entries for which the list has
+ *        memory.
+ */
 RM_API RM_STATUS LRM_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list);
 
 #endif

@@ -165,7 +165,14 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  */
 RM_API RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
-/** Reads what a firmware file for older adapters (before SLI-4) contains. This is the same function as RM_GetSra(). */
+/**
+ * Reads what a firmware file for older adapters (before SLI-4) contains. This is the same function as RM_GetSra().
+ *
+ * @param family The attribute FamilyCode of the adapter, which RM_GetHBAAttributes() reads.
+ * @param vpdProgType The attribute VpdV3Text of the adapter, or an empty string if the adapter does not have it.
+ * @param fVerified Before the call, 3 if RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA, otherwise 0. After
+ *        RM_STATUS_OK, 1 if the file fits the adapter, and any other value if this is not known.
+ */
 RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
 /* ---- Repositories ---- */
@@ -186,7 +193,10 @@ RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char*
  */
 RM_API RM_STATUS RM_ImportHBAFileA(const char* path);
 
-/** Copies a firmware file to the repository of this host. This is the same function as RM_ImportHBAFileA(). */
+/**
+ * Copies a firmware file to the repository of this host, and replaces a file of the same name. This is the same
+ * function as RM_ImportHBAFileA().
+ */
 RM_API RM_STATUS RM_ImportHBAFileUNIX(const char* path);
 
 /** Does nothing: always returns RM_STATUS_OK. Use RM_ImportHBAFileA(). */
@@ -207,7 +217,8 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  *        the repository. If this host has no repository, because its root file system is read-only, the call sends the
  *        file at this path.
  * @param destination The name that the file gets in the repository of the remote host. You can pass the same path as
- *        for `source`: the call uses only the name at its end.
+ *        for `source`: the call uses only the name at its end. The agent of that host decides whether it replaces a
+ *        file of the same name.
  * @return RM_STATUS_OK if the remote host has the file;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of this host does not have the file;
  *         or a common failure (see RmHost.h).
@@ -217,6 +228,11 @@ RM_API RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* sourc
 /**
  * Sends a firmware file to the repository of a remote host. This is the same function as RM_SendHBAFileA(). In spite of
  * the W in its name, it does not take wide characters.
+ *
+ * @param source The path of the file, which you have already passed to RM_ImportHBAFileA().
+ * @param destination The name that the file gets in the repository of the remote host. You can pass the same path as
+ *        for `source`: the call uses only the name at its end. The agent of that host decides whether it replaces a
+ *        file of the same name.
  */
 RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 
@@ -231,7 +247,7 @@ RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* sourc
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param resourceName The name that the file gets in the repository of the remote host, the directory in which it keeps
- *        firmware files.
+ *        firmware files. The agent of that host decides whether it replaces a file of the same name.
  * @param localName The path of the file on this host. Before the call, pass the same path to RM_ImportHBAFileA(), which
  *        copies the file to the repository of this host. The call sends the copy.
  * @return RM_STATUS_OK if the remote host has the file;
@@ -343,6 +359,8 @@ RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
 /**
  * Downloads firmware to an adapter of this host. This is the same function as RM_LocalDownloadFirmware(). In spite of
  * the W in its name, it does not take wide characters.
+ *
+ * @param path The path of the file, which can be in any directory. The call does not copy the file to the repository.
  */
 RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 

@@ -43,7 +43,12 @@
  */
 RM_API RM_STATUS RM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level);
 
-/** Starts or stops the capture of the firmware log for a port of this host, like RM_SetFWLog(). */
+/**
+ * Starts or stops the capture of the firmware log for a port of this host, like RM_SetFWLog().
+ *
+ * @param enable 1 starts the capture, 0 stops it.
+ * @param level To start a capture, the level of detail, from 0 (least) to 4 (most). To stop a capture, pass 0.
+ */
 RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
 
 /**
@@ -61,7 +66,12 @@ RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
  */
 RM_API RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level);
 
-/** Reads whether a capture of the firmware log is running on a port of this host, like RM_GetFWLogConfig(). */
+/**
+ * Reads whether a capture of the firmware log is running on a port of this host, like RM_GetFWLogConfig().
+ *
+ * @param state Receives 1 if the capture is running, otherwise 0.
+ * @param level Receives the level of detail, from 0 (least) to 4 (most). Ignore it if no capture is running.
+ */
 RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level);
 
 /**

@@ -118,8 +118,8 @@ static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between ho
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param properties Receives the names of the initiator, its login options and its authentication. The CHAP secrets can
- *        be missing, or encrypted. RM_iSCSI_SetInitiatorProperties() changes these settings.
+ * @param properties Receives the names of the initiator, its login options and its authentication. Ignore the CHAP
+ *        secrets, because they can be missing, or encrypted. RM_iSCSI_SetInitiatorProperties() changes these settings.
  * @param options Receives further values of the iSCSI protocol, such as the largest length of a burst. The initiator
  *        proposes these values to a target when it logs in. They cannot be changed.
  * @return RM_STATUS_OK if both records have been filled;
@@ -139,8 +139,9 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetInitiatorProperties(), and change
- *        it. If the port uses CHAP, also write the CHAP secrets into it, because the secrets that you have read can be
- *        encrypted, or missing.
+ *        it. If the port uses CHAP, also write the secret into `auth.TargetSecret`, at most 16 bytes and then zeros,
+ *        and set `auth.TargetSecretValid` to 1, because the secret that you have read can be encrypted, or missing. For
+ *        mutual CHAP, do the same with `auth.InitSecret` and `auth.InitSecretValid`.
  * @return RM_STATUS_OK if the initiator has the new settings;
  *         or a common failure (see RmIscsi.h).
  */
@@ -176,8 +177,9 @@ static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels betwe
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it. If the
- *        port has more than 128 portals, the call cannot read any of them.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
+ *        capacity before the call, at most 128, and the number of portals after it. If the port has more than 128
+ *        portals, the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 128;
@@ -198,8 +200,12 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal IP address and TCP port of the portal. The standard TCP port is 3260.
  * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can be lost at a restart.
- * @param login Login options for this portal, or null to use the defaults of the port.
- * @param auth Authentication for this portal, or null to use the default of the port.
+ * @param login Login options for this portal, or null to use the defaults of the port. To change only some options,
+ *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
+ * @param auth Authentication for this portal, or null to use the default of the port. For one-way CHAP, set
+ *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid`
+ *        and `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that
+ *        begin with "Init".
  * @return RM_STATUS_OK if the port has the new portal;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this portal;
  *         or a common failure (see RmIscsi.h).
@@ -234,7 +240,8 @@ RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INF
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
- * @param properties Receives the login options and the authentication. The CHAP secrets can be missing, or encrypted.
+ * @param properties Receives the login options and the authentication. Ignore the CHAP secrets, because they can be
+ *        missing, or encrypted.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -254,8 +261,10 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetSendTargetPortalProperties(), and
- *        change it. If the port uses CHAP, also write the CHAP secrets into it, because the secrets that you have read
- *        can be encrypted, or missing.
+ *        change it. The fields of `login` are 1 for yes and 0 for no. If the port uses CHAP, also write the secret into
+ *        `auth.TargetSecret`, at most 16 bytes and then zeros, and set `auth.TargetSecretValid` to 1, because the
+ *        secret that you have read can be encrypted, or missing. For mutual CHAP, do the same with `auth.InitSecret`
+ *        and `auth.InitSecretValid`.
  * @return RM_STATUS_OK if the portal has the new settings;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -329,7 +338,8 @@ static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param refresh 1 lets the port first ask its discovery portals for new targets. 0 lists the targets that the port
  *        already has.
- * @param list `num_entries` is the capacity before the call, and the number of targets after it.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
+ *        capacity before the call, and the number of targets after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         or a common failure (see RmIscsi.h).
@@ -348,8 +358,12 @@ RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_
  *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
  * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
- * @param login Login options for this target, or null to use the defaults of the port.
- * @param auth Authentication for this target, or null to use the default of the port.
+ * @param login Login options for this target, or null to use the defaults of the port. To change only some options,
+ *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
+ * @param auth Authentication for this target, or null to use the default of the port. For one-way CHAP, set
+ *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid`
+ *        and `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that
+ *        begin with "Init".
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
@@ -374,8 +388,12 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
  * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
- * @param login Login options for this target, or null to use the defaults of the port.
- * @param auth Authentication for this target, or null to use the default of the port.
+ * @param login Login options for this target, or null to use the defaults of the port. To change only some options,
+ *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
+ * @param auth Authentication for this target, or null to use the default of the port. For one-way CHAP, set
+ *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid`
+ *        and `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that
+ *        begin with "Init".
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
@@ -455,7 +473,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param auth Receives the authentication. The CHAP secrets can be missing, or encrypted.
+ * @param auth Receives the authentication. Ignore the CHAP secrets, because they can be missing, or encrypted.
  * @param login Receives the login options.
  * @return RM_STATUS_OK if both records have been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -474,8 +492,11 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const cha
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param auth New authentication, or null to keep the present one.
- * @param login New login options, or null to keep the present ones.
+ * @param auth New authentication, or null to keep the present one. For one-way CHAP, set `AuthMethod` to 1, fill in
+ *        `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid` and `TargetSecretValid` to
+ *        1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin with "Init".
+ * @param login New login options, or null to keep the present ones. To change only some options, read the present ones
+ *        with RM_iSCSI_GetTargetLoginAuthProperties() first.
  * @return RM_STATUS_OK if the target has the new settings;
  *         RM_STATUS_ERROR_NULL_BUFFER if both `auth` and `login` are null;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -496,8 +517,9 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it. If the
- *        target has more than 64 portals, the call cannot read any of them.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
+ *        capacity before the call, at most 64, and the number of portals after it. If the target has more than 64
+ *        portals, the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
@@ -613,8 +635,12 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  *        whether 0 also ends an earlier automatic login.
  * @param portal IP address and TCP port at which the port connects to the target, or null to let the remote host
  *        choose. RM_iSCSI_GetTargetPortals() lists the addresses of a target.
- * @param login New login options for this target, or null to keep the present ones.
- * @param auth New authentication for this target, or null to keep the present one.
+ * @param login New login options for this target, or null to keep the present ones. To change only some options, read
+ *        the present ones with RM_iSCSI_GetTargetLoginAuthProperties() first.
+ * @param auth New authentication for this target, or null to keep the present one. For one-way CHAP, set `AuthMethod`
+ *        to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid` and
+ *        `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin
+ *        with "Init".
  * @return RM_STATUS_OK if the port has logged in;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the CHAP name or the CHAP secret;
  *         RM_STATUS_ERROR_NO_ENTITY if RM_iSCSI_GetTargets() does not list this target. Add it with
@@ -655,8 +681,9 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it. If the
- *        target has more than 64 sessions, the call cannot read any of them.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
+ *        capacity before the call, at most 64, and the number of sessions after it. If the target has more than 64
+ *        sessions, the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
@@ -696,7 +723,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, con
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
- * @param boots 1 if the host boots from this session, 0 if it does not.
+ * @param boots 1 if the host boots from this session, 0 if it does not. The adapter decides whether other sessions keep
+ *        their setting: RM_iSCSI_GetSessionInfo() reads it in `iScsiBoot`.
  * @return RM_STATUS_OK if the session has the new setting;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target or this session;
  *         RM_STATUS_ERROR_PARAM_VALUE if `boots` has another value;
@@ -749,8 +777,9 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param list `num_entries` is the capacity before the call, at most 512, and the number of LUNs after it. If the
- *        target has more than 512 LUNs, the call cannot read any of them.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
+ *        capacity before the call, at most 512, and the number of LUNs after it. If the target has more than 512 LUNs,
+ *        the call cannot read any of them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 512;

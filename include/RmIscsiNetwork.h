@@ -103,8 +103,9 @@ RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* con
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param config The record must contain all IPv4, VLAN and DHCP settings. So read it with
- *        RM_Ini_GetNetworkProperties(), and change it. If `DHCPEnabled` is 1, the IPv4 addresses in the record are
- *        ignored.
+ *        RM_Ini_GetNetworkProperties(), and change it. An IPv4 address fills the first 4 bytes of its RM_IP_INFO, in
+ *        network byte order. To switch the VLAN off, set `VLANEnabled` to 0. If `DHCPEnabled` is 1, the IPv4 addresses
+ *        in the record are ignored.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_DHCP_NO_ADDRESS if DHCP is now enabled, but the port has not received an address;
  *         RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet;

@@ -70,7 +70,7 @@ RM_API void RM_ThreadExit(void);
  * Copies the text of a status code, for display to a user.
  *
  * @param text Receives the text, always with a terminating NUL. A text that is too long is cut.
- * @param size Size of `text` in bytes.
+ * @param size Size of `text` in bytes. 256 bytes are enough for every text.
  * @return RM_STATUS_OK if the code has a text;
  *         RM_STATUS_ERROR_INVALID_ARG if the code has no text, so that `text` is empty, or if `text` is null or `size`
  *         is 0.

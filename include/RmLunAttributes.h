@@ -39,6 +39,10 @@ RM_API RM_STATUS RM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME targ
 /**
  * Reads the attributes of a LUN, like RM_GetLunAttributes(), for a port of this host. For an unknown port, it returns
  * RM_STATUS_OK and an empty block.
+ *
+ * @param fcpLun `FcpLun` from RM_GetFcpTargetMapping().
+ * @param size Before the call, the size of `block` in bytes: 1024 are always enough. After the call, the number of
+ *        bytes that are used.
  */
 RM_API RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                       uint32_t* size);

@@ -62,8 +62,9 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector 0 for the first list of masks, 1 for the second list.
- * @param list Receives the LUNs. The field `flags` of an entry is 0 if the LUN is masked, and another number if it is
- *        not. `count` is the capacity before the call, at least 1, and the number of LUNs after it.
+ * @param list Receives the LUNs. `entries` has no fixed size, so allocate memory for the entries behind the record.
+ *        `count` is the capacity before the call, at least 1, and the number of LUNs after it. The field `flags` of an
+ *        entry is 0 if the LUN is masked, and another number if it is not.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -82,10 +83,11 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param target WWPN of the target that has the LUNs. For all LUNs behind the port, pass any of its targets.
- * @param scope Selects one of the two lists of masks that the remote host keeps. The host defines their numbers, which
- *        can begin with 0 or with 1. So test 0, 1 and 2 with a LUN that is not in use: RM_GetLunList() shows which list
- *        has changed.
+ * @param target WWPN of the target that has the LUNs, as RM_GetAllNodeInfo() lists it. For all LUNs behind the port,
+ *        pass any of its targets.
+ * @param scope Selects one of the two lists of masks that the remote host keeps. The host defines what each list is
+ *        for. If you do not know this, change both lists. The host also defines their numbers, which can begin with 0
+ *        or with 1. So test 0, 1 and 2 with a LUN that is not in use: RM_GetLunList() shows which list has changed.
  * @param firstLun Number of the first LUN. Pass 0 if `operation` concerns all LUNs.
  * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. If `operation` concerns all LUNs, pass 0
  *        to mask them, or 1 to unmask them.
@@ -136,7 +138,7 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector 0 for the first mask, 1 for the second mask.
  * @param unmasked Receives 0 if the mask is set, so that the LUNs are hidden, and another number if it is not set.
  * @return RM_STATUS_OK if the mask has been read;
@@ -244,7 +246,8 @@ static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
  *        it has been loaded again.
- * @param list `count` is the capacity before the call, and the number of LUNs after it.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `count` is the
+ *        capacity before the call, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
@@ -257,7 +260,14 @@ static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
 RM_API RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                   RM_OAS_LUN_LIST* list);
 
-/** Lists the LUNs of a target that have priority, like RM_GetOASLunList(), for a port of this host. */
+/**
+ * Lists the LUNs of a target that have priority, like RM_GetOASLunList(), for a port of this host.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
+ *        it has been loaded again.
+ * @param list `count` is the capacity before the call, and the number of LUNs after it.
+ */
 RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                    RM_OAS_LUN_LIST* list);
 
@@ -274,7 +284,8 @@ RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME t
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
  *        it has been loaded again.
- * @param list Set `version` to 1. `count` is the capacity before the call, and the number of LUNs after it.
+ * @param list Set `version` to 1. `entries` has no fixed size, so allocate memory for the entries behind the record.
+ *        `count` is the capacity before the call, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
@@ -290,6 +301,11 @@ RM_API RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initi
 /**
  * Lists the LUNs of a target that have priority, with their frame priorities, like RM_GetOASLunListV2(), for a port of
  * this host.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
+ *        it has been loaded again.
+ * @param list Set `version` to 1. `count` is the capacity before the call, and the number of LUNs after it.
  */
 RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                      RM_OAS_LUN_LIST_V2* list);
@@ -321,7 +337,15 @@ RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME
 RM_API RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                                    uint32_t state, uint32_t option);
 
-/** Gives priority to a LUN, or takes the priority away, like RM_SetOASLunState(), for a port of this host. */
+/**
+ * Gives priority to a LUN, or takes the priority away, like RM_SetOASLunState(), for a port of this host.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param lun Number of the LUN in the operating system, or OAS_ALL_LUNS, which needs a `state` of 0.
+ * @param state 1 gives the LUN priority, 0 takes the priority away.
+ * @param option OAS_BOTH, the usual choice, changes the priority now and permanently. OAS_DRIVER_ONLY changes it until
+ *        the driver is unloaded, and OAS_CONFIGURATION_ONLY from the next time on that the driver is loaded.
+ */
 RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, uint32_t state,
                                     uint32_t option);
 
@@ -346,7 +370,7 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  *        - `version`: 1.
  *        - `lun`: the number of the LUN in the operating system, or OAS_ALL_LUNS, which needs the `state` 0.
  *        - `state`: 1 gives the LUN priority, 0 takes the priority away.
- *        - `priority`: the frame priority. RM_GetPriorityLevelList() reads which priorities the fabric offers.
+ *        - `priority`: a frame priority that the fabric offers (see RM_GetPriorityLevelList()), or 0 if `state` is 0.
  * @return RM_STATUS_OK if the LUN has the new settings;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_FEATURE_DISABLED if the driver does not support
  *         priorities, or has them disabled;
@@ -362,6 +386,11 @@ RM_API RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiat
 /**
  * Gives priority to a LUN and sets its frame priority, or takes the priority away, like RM_SetOASLunInfo(), for a port
  * of this host.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param option OAS_BOTH, the usual choice, changes the priority now and permanently. OAS_DRIVER_ONLY changes it until
+ *        the driver is unloaded, and OAS_CONFIGURATION_ONLY from the next time on that the driver is loaded.
+ * @param info Set `version` to 1, and fill in `lun`, `state` and `priority`, as RM_SetOASLunInfo() describes.
  */
 RM_API RM_STATUS LRM_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                    const RM_OAS_LUN_INFO* info);

@@ -26,7 +26,8 @@
  * - `host` is the address of the remote host (see RmHost.h).
  * - `port` is the WWPN of any port of that host.
  * - A list contains the number of its entries, for example `routeCount`. Before a call that reads a list, set this
- *   number to the capacity of the list. After the call, it is the number of entries in the list.
+ *   number to the capacity of the list. After the call, it is the number of entries in the list. The caller allocates
+ *   memory for the entries behind the record.
  *
  * Common failures of all functions:
  * - RM_STATUS_ERROR: the remote host cannot be reached, does not reply, or refuses the request. After a change, read
@@ -339,9 +340,9 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param list Receives the paths. Before the call, set `pathCount` to the capacity of the list.
- *        RM_mplGetFreePathListCount() reads how many free paths there are. After the call, `pathCount` is the number of
- *        free paths. You need not set `routeId`, because free paths belong to no route.
+ * @param list Receives the paths. Allocate sizeof(_RM_MPL_PATH_LIST) + capacity * sizeof(mplPathEntry) bytes, and set
+ *        `pathCount` to the capacity. RM_mplGetFreePathListCount() reads how many free paths there are. After the call,
+ *        `pathCount` is the number of free paths. You need not set `routeId`, because free paths belong to no route.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -671,7 +672,8 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param device The SCSI address of the device as text, such as "2:0:3:1" (SCSI host, bus, target, LUN). 2 to 31
- *        characters.
+ *        characters. The SCSI host is the number at the end of the attribute OSDeviceName of the port that reaches the
+ *        device (see RM_GetPortAttributes()). The bus is 0. RM_GetFcpTargetMapping() lists the target and the LUN.
  * @param udevName Receives the name, at most 249 characters. For a longer name, the call fails. The remote host chooses
  *        its form, for example a path such as "/dev/disk/by-id/scsi-36001122334455667".
  * @return RM_STATUS_OK if the name has been read;

@@ -80,7 +80,11 @@ enum {
  */
 RM_API RM_STATUS RM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability);
 
-/** Reads whether the names of a port of this host can be changed, like RM_GetWWNCapability(). */
+/**
+ * Reads whether the names of a port of this host can be changed, like RM_GetWWNCapability().
+ *
+ * @param capability Receives flags of RM_WwnCapability, for example WWN_CAN_BE_VOLATILE.
+ */
 RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 
 /**
@@ -107,7 +111,12 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                             RM_WWN_STATUS* status);
 
-/** Reads one pair of names (WWPN and WWNN) of a port of this host, like RM_ReadWWN(). */
+/**
+ * Reads one pair of names (WWPN and WWNN) of a port of this host, like RM_ReadWWN().
+ *
+ * @param kind Which names are read, for example WWN_READ_CURRENT (see RM_WwnReadKind).
+ * @param status Receives details, a value of RM_WWN_STATUS.
+ */
 RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
 
 /**
@@ -137,7 +146,12 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
 RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                               RM_WWN_STATUS* status);
 
-/** Changes the names (WWPN and WWNN) of a port of this host, like RM_ChangeWWN(). */
+/**
+ * Changes the names (WWPN and WWNN) of a port of this host, like RM_ChangeWWN().
+ *
+ * @param kind WWN_CHANGE_NON_VOLATILE, or WWN_CHANGE_VOLATILE for names that last until the adapter loses power.
+ * @param status Receives details, a value of RM_WWN_STATUS.
+ */
 RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
@@ -166,7 +180,12 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  */
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 
-/** Restores the factory names of a port of this host, or removes its volatile names, like RM_RestoreWWN(). */
+/**
+ * Restores the factory names of a port of this host, or removes its volatile names, like RM_RestoreWWN().
+ *
+ * @param kind WWN_RESTORE_FACTORY for the factory names, or WWN_RESTORE_NON_VOLATILE to remove only the volatile names.
+ * @param status Receives details, a value of RM_WWN_STATUS.
+ */
 RM_API RM_STATUS LRM_RestoreWWN(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
@@ -176,7 +195,7 @@ RM_API RM_STATUS LRM_RestoreWWN(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* sta
  * The call sends the request through each port of this host until the fabric accepts it on one of them.
  *
  * @param host Has no effect.
- * @param node WWNN of the node.
+ * @param node WWNN of the node, for example `wwnn` of a target from RM_GetAllNodeInfo().
  * @param name Receives the symbolic name, with a terminating NUL.
  * @return RM_STATUS_OK if the name has been read;
  *         RM_STATUS_ERROR if the node has registered no name;

@@ -209,7 +209,12 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  */
 RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
-/** Reads the firmware parameters of a port of this host, like RM_GetFwParams(). */
+/**
+ * Reads the firmware parameters of a port of this host, like RM_GetFwParams().
+ *
+ * @param params Receives the parameters. Use a value only if the `status` of its record is RM_STATUS_OK.
+ * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
+ */
 RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
 /**
@@ -235,7 +240,13 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
  */
 RM_API RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param);
 
-/** Changes a firmware parameter of a port of this host, like RM_SetFwParam(). */
+/**
+ * Changes a firmware parameter of a port of this host, like RM_SetFwParam().
+ *
+ * @param param Before the call, set `name` and `value`. LRM_GetFwParams() lists the names with their limits, and
+ *        RM_SetFwParam() explains the values of CGN-MODE. After the call, `activation` says what makes the change take
+ *        effect.
+ */
 RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
 
 /**
@@ -264,7 +275,13 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
  */
 RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
-/** Reads the four counters of congestion management for a port of this host, like RM_GetCongestStats(). */
+/**
+ * Reads the four counters of congestion management for a port of this host, like RM_GetCongestStats().
+ *
+ * @param buffer Receives 48 bytes. RM_GetCongestStats() says where they contain the counters.
+ * @param size Before the call, the size of `buffer` in bytes, at least 48. After a successful call, it is unchanged.
+ * @param mode Pass 0 to read the statistics.
+ */
 RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
 /* ---- Driver parameters ---- */
@@ -286,7 +303,12 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
  */
 RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
-/** Lists the driver parameters that can be changed for a single port of this host, like RM_GetDriverParams(). */
+/**
+ * Lists the driver parameters that can be changed for a single port of this host, like RM_GetDriverParams().
+ *
+ * @param count Before the call, the capacity of `params`. MAX_DRIVER_PARAMS is always sufficient. After the call, the
+ *        number of parameters.
+ */
 RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
 /**
@@ -309,6 +331,9 @@ RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_Drive
 /**
  * Lists the driver parameters that can be changed for all ports of this host together, like RM_GetDriverParamsGlobal().
  * `port` can be any port of this host.
+ *
+ * @param count Before the call, the capacity of `params`. MAX_DRIVER_PARAMS is always sufficient. After the call, the
+ *        number of parameters.
  */
 RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
@@ -321,9 +346,9 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  * If a change of all ports fails, some of them can already have the new value.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
- * @param request The name and the new value, as in "lun-queue-depth=30". The value is decimal, or hexadecimal after
- *        "0x".
+ * @param port WWPN of the port. With SET_PARAM_GLOBAL, any port of the host will do.
+ * @param request The name and the new value, as in "lun-queue-depth=30" or "lun-queue-depth=0x1e". The names and their
+ *        limits are in the list of RM_GetDriverParams() for a port, and of RM_GetDriverParamsGlobal() for all ports.
  * @param flags Which ports are changed, and for how long:
  *        - 0 changes only `port`, until the driver is loaded again.
  *        - SET_PARAM_GLOBAL changes all ports of the host, until the driver is loaded again.
@@ -345,7 +370,13 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  */
 RM_API RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags);
 
-/** Changes a driver parameter of one port or of all ports of this host, like RM_SetDriverParam(). */
+/**
+ * Changes a driver parameter of one port or of all ports of this host, like RM_SetDriverParam().
+ *
+ * @param request The name and the new value, as in "lun-queue-depth=30".
+ * @param flags 0 changes only `port`, and SET_PARAM_GLOBAL all ports, until the driver is loaded again.
+ *        SET_PARAM_GLOBAL | SET_PARAM_PERMANENT changes all ports, and keeps the change.
+ */
 RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags);
 
 /* ---- Trunks ---- */
@@ -366,7 +397,11 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  */
 RM_API RM_STATUS RM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode);
 
-/** Changes how the links of an adapter of this host are combined into trunks, like RM_SetTrunkMode(). */
+/**
+ * Changes how the links of an adapter of this host are combined into trunks, like RM_SetTrunkMode().
+ *
+ * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.
+ */
 RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
 
 /**
@@ -385,7 +420,12 @@ RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
  */
 RM_API RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info);
 
-/** Reads the trunks of an adapter of this host, like RM_GetTrunkInfo(). */
+/**
+ * Reads the trunks of an adapter of this host, like RM_GetTrunkInfo().
+ *
+ * @param info Receives the trunks. Before the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read also `linkMap`,
+ *        or else to 0.
+ */
 RM_API RM_STATUS LRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info);
 
 /**
@@ -418,7 +458,13 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
  */
 RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 
-/** Reads the data of the transceiver in a port of this host, like RM_GetSffData(). */
+/**
+ * Reads the data of the transceiver in a port of this host, like RM_GetSffData().
+ *
+ * @param data Receives the data. Set the record to zero before the call.
+ * @param size The size of `data` in bytes, at least sizeof(RM_SFF_DATA). Set it before each call, because the call can
+ *        change it.
+ */
 RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 
 /**
@@ -444,7 +490,13 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
 RM_API RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk,
                                       RM_TRUNKED_SFF_DATA* data, uint32_t* size);
 
-/** Reads the data of the transceivers of a trunk, like RM_GetTrunkedSffData(), for a port of this host. */
+/**
+ * Reads the data of the transceivers of a trunk, like RM_GetTrunkedSffData(), for a port of this host.
+ *
+ * @param trunk The record that LRM_GetTrunkInfo() has filled for this port.
+ * @param data Receives the data. Before the call, set `laneCount` to the number of links in the trunk, 2 or 4.
+ * @param size Before the call, the size of `data` in bytes, which is sizeof(RM_TRUNKED_SFF_DATA).
+ */
 RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data,
                                        uint32_t* size);
 

@@ -231,10 +231,14 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`. You
- *        can change several settings in one call. The adapter receives the profile first, and the protocols last. So
- *        the protocols in `config` replace those of a new profile. To use a profile with its own protocols, select the
- *        profile with RM_SetPortProtocols() instead, and pass null as `mix`.
+ * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`. The
+ *        call itself does not change the record. You can change several settings in one call:
+ *        - `profileId`, the profile: RM_ListProfiles() lists those of the adapter.
+ *        - `mcType` of all ports, the channel mode: RM_GetChannelMgmtCNAInfo() reads which modes the adapter has.
+ *        - `protocol` of each function: its `flags` say which protocols it can have (see RM_CnaFunctionFlag).
+ *
+ *        The protocols in `config` replace those of a new profile. To use a profile with its own protocols, select it
+ *        with RM_SetPortProtocols() instead, and pass null as `mix`.
  * @return RM_STATUS_OK if the adapter has stored the new configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support the channel mode;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if the new channel mode splits the ports, but a port is set to a speed below 10
@@ -293,7 +297,8 @@ RM_API RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param list `count` is the capacity before the call, and the number of profiles after it.
+ * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `count` is the
+ *        capacity before the call, and the number of profiles after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_MAL if the adapter belongs to this host;
@@ -313,10 +318,11 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param mix The protocols that you need, one for each PCI function of each port. The adapter uses the first profile
- *        that has the same number of iSCSI functions, the same number of FCoE functions, and enough NIC functions.
- *        These numbers are totals for the whole adapter. RoCE functions are not counted. Null selects the profile
- *        `profileId`.
+ * @param mix The protocols that you need. Set `portCount`, and for each port `functionCount` and the protocol of each
+ *        PCI function (see RM_FunctionProtocol), which is PROTOCOL_NONE for a function that you do not need. The
+ *        adapter uses the first profile that has the same number of iSCSI functions, the same number of FCoE functions,
+ *        and enough NIC functions. These numbers are totals for the whole adapter. RoCE functions are not counted. Null
+ *        selects the profile `profileId`.
  * @param profileId The ID of a profile from RM_ListProfiles(). It is ignored if `mix` is not null.
  * @return RM_STATUS_OK if the profile has been selected;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if no profile fits `mix`;
@@ -380,7 +386,8 @@ RM_API RM_STATUS LRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param info `NumberOfEntries` is the capacity before the call, and the number of names after it.
+ * @param info `names` has no fixed size, so allocate memory for the names behind the record. `NumberOfEntries` is the
+ *        capacity before the call, and the number of names after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `NumberOfEntries` is then the capacity that is needed;
  *         RM_STATUS_ERROR if the adapter belongs to this host;

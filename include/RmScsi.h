@@ -38,7 +38,9 @@ static_assert(offsetof(RM_FcpTargetMapping, entries) == 8, "a caller's format");
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param mapping `NumberOfEntries` is the capacity before the call, and the number of LUNs after it.
+ * @param mapping Receives the LUNs. Allocate sizeof(RM_FcpTargetMapping) + capacity * sizeof(RM_FcpScsiEntry) bytes,
+ *        and set `NumberOfEntries` to the capacity. A first call with the capacity 0 only counts the LUNs. After the
+ *        call, `NumberOfEntries` is the number of LUNs.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
  *         small. `NumberOfEntries` is then the capacity that is needed;
@@ -93,7 +95,16 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
 RM_API RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                 uint32_t size, void* sense, uint32_t senseSize);
 
-/** Sends the SCSI command INQUIRY to a LUN, like RM_ScsiInquiry(), through a port of this host. */
+/**
+ * Sends the SCSI command INQUIRY to a LUN, like RM_ScsiInquiry(), through a port of this host.
+ *
+ * @param target WWPN of the target, as LRM_GetAllNodeInfo() lists it.
+ * @param lun `FcpLun` from LRM_GetFcpTargetMapping().
+ * @param response Receives the INQUIRY data.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE.
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255.
+ */
 RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
                                  void* sense, uint32_t senseSize);
 
@@ -121,7 +132,16 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
 RM_API RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                      uint32_t size, void* sense, uint32_t senseSize);
 
-/** Sends the SCSI command READ CAPACITY to a LUN, like RM_ScsiReadCapacity(), through a port of this host. */
+/**
+ * Sends the SCSI command READ CAPACITY to a LUN, like RM_ScsiReadCapacity(), through a port of this host.
+ *
+ * @param target WWPN of the target, as LRM_GetAllNodeInfo() lists it.
+ * @param lun `FcpLun` from LRM_GetFcpTargetMapping().
+ * @param response Points to a LunCapacity, whose numbers are big-endian.
+ * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255.
+ */
 RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
                                       void* sense, uint32_t senseSize);
 
@@ -151,7 +171,15 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
 RM_API RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size,
                                    void* sense, uint32_t senseSize);
 
-/** Sends the SCSI command REPORT LUNS to a target, like RM_ScsiReportLUNs(), through a port of this host. */
+/**
+ * Sends the SCSI command REPORT LUNS to a target, like RM_ScsiReportLUNs(), through a port of this host.
+ *
+ * @param target WWPN of the target, as LRM_GetAllNodeInfo() lists it.
+ * @param response Receives the list: a header of 8 bytes, and then 8 bytes for each LUN.
+ * @param size Size of `response` in bytes. 16384 bytes are enough for 2047 LUNs.
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255.
+ */
 RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                                     uint32_t senseSize);
 
@@ -164,7 +192,7 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param virtualPort WWPN of the virtual port, which must belong to `port`.
+ * @param virtualPort WWPN of a virtual port of `port`, as RM_VPList() lists it.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
@@ -198,7 +226,7 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param virtualPort WWPN of the virtual port, which must belong to `port`.
+ * @param virtualPort WWPN of a virtual port of `port`, as RM_VPList() lists it.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with memcpy().
  * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block. All its
@@ -231,7 +259,7 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param virtualPort WWPN of the virtual port, which must belong to `port`.
+ * @param virtualPort WWPN of a virtual port of `port`, as RM_VPList() lists it.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param response Receives the list: a header of 8 bytes, and then 8 bytes for each LUN. The first 4 bytes of the
  *        header are the number of bytes after the header (big-endian).

@@ -150,7 +150,11 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
  */
 RM_API RM_STATUS RM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state);
 
-/** Sets whether this host can boot from one of its ports, like RM_SetBootBiosState(). */
+/**
+ * Sets whether this host can boot from one of its ports, like RM_SetBootBiosState().
+ *
+ * @param state 1 enables booting from the port, 0 disables it.
+ */
 RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
 
 /**
@@ -197,6 +201,8 @@ RM_API RM_STATUS RM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIOR
 /**
  * Reads the priority that a port of this host gives to its Fibre Channel frames, and the priority levels that the
  * fabric offers, like RM_GetPriorityLevelList().
+ *
+ * @param list Receives the priority and the levels. No field needs a value before the call.
  */
 RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
@@ -263,7 +269,15 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
 RM_API RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id,
                                   uint32_t count);
 
-/** Prints internal data of an adapter of this host on standard output, like RM_SecretCommand(). */
+/**
+ * Prints internal data of an adapter of this host on standard output, like RM_SecretCommand().
+ *
+ * @param command 1 prints the data that `kind`, `id` and `count` select. 2 prints all configuration regions, and
+ *        ignores `kind`, `id` and `count`.
+ * @param kind 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
+ * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a region, from 0 to 32.
+ * @param count Number of 32-bit words to print, at most 256. Like `id`, it has no effect for kind 3.
+ */
 RM_API RM_STATUS LRM_SecretCommand(HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count);
 
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */

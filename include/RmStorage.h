@@ -139,7 +139,12 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
  */
 RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 
-/** Lists the WWPNs of the ports of this host, like RM_GetAllNodeAddr(). `host` has no effect. */
+/**
+ * Lists the WWPNs of the ports of this host, like RM_GetAllNodeAddr().
+ *
+ * @param host Has no effect.
+ * @param list Allocated by the caller. `count` is the capacity before the call, and the number of ports after it.
+ */
 RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 
 /* ---- Targets ---- */
@@ -147,12 +152,10 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 /**
  * Lists the SCSI targets that a port has found. A target is the port of a storage device.
  *
- * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
- * unchanged.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it. Do not use
+ *        `FcpLun`, `LUID` and `isNvme` of the entries, because the call does not always set them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
  *         small. `NumberOfEntries` is then the capacity that is needed;
@@ -162,21 +165,23 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
  */
 RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
 
-/** Lists the SCSI targets that a port of this host has found, like RM_GetAllNodeInfo(). */
+/**
+ * Lists the SCSI targets that a port of this host has found, like RM_GetAllNodeInfo().
+ *
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
+ */
 RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
 
 /**
  * Lists the targets that a port has found: SCSI targets, NVMe targets or both. A target is the port of a storage
  * device.
  *
- * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
- * unchanged.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param targetKind 1 for SCSI targets, 2 for NVMe targets, 3 for both. For a port of a remote host, only 1 and 3 are
  *        possible. To find the NVMe targets in the list, check the flag NODE_STATE_NVME of `nodeState`.
- * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it. Do not use
+ *        `FcpLun`, `LUID` and `isNvme` of the entries, because the call does not always set them.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
  *         small. `NumberOfEntries` is then the capacity that is needed;
@@ -190,7 +195,12 @@ RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
  */
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
 
-/** Lists the SCSI targets or NVMe targets that a port of this host has found, like RM_GetAllNodeInfoV2(). */
+/**
+ * Lists the SCSI targets or NVMe targets that a port of this host has found, like RM_GetAllNodeInfoV2().
+ *
+ * @param targetKind 1 for SCSI targets, 2 for NVMe targets, 3 for both.
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
+ */
 RM_API RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME port, int targetKind, RM_NodeInfo* list);
 
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */

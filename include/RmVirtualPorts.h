@@ -78,7 +78,8 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
- *        virtual port. After the call, the record describes the virtual port.
+ *        virtual port. No other port of the fabric may have this WWPN. If you have no names, call RM_VPAutoGenCreate()
+ *        instead, which generates them. After the call, the record describes the virtual port.
  * @param name A text for users that describes the virtual port, at most 99 characters. It can be empty, but not null.
  * @return RM_STATUS_OK if the virtual port has logged in. But if `state` in the record is 0, the driver has not yet
  *         reported the result: read the state again later, with RM_VPGetAttributes();
@@ -94,7 +95,13 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  */
 RM_API RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
-/** Creates a virtual port on a port of this host, like RM_VPCreate(). */
+/**
+ * Creates a virtual port on a port of this host, like RM_VPCreate().
+ *
+ * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
+ *        virtual port. After the call, the record describes the virtual port.
+ * @param name A text for users that describes the virtual port, at most 99 characters. It can be empty, but not null.
+ */
 RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
@@ -122,7 +129,13 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  */
 RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
-/** Creates a virtual port on a port of this host, and generates its names, like RM_VPAutoGenCreate(). */
+/**
+ * Creates a virtual port on a port of this host, and generates its names, like RM_VPAutoGenCreate().
+ *
+ * @param attributes Before the call, set only `version` to RM_VPORT_VERSION. After the call, the record describes the
+ *        virtual port, with its new names.
+ * @param name A text for users that describes the virtual port, at most 99 characters. It can be empty, but not null.
+ */
 RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
@@ -183,7 +196,12 @@ RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
  */
 RM_API RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list);
 
-/** Lists the virtual ports of a port of this host, like RM_VPList(). */
+/**
+ * Lists the virtual ports of a port of this host, like RM_VPList().
+ *
+ * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
+ *        number of virtual ports.
+ */
 RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
 
 /**
@@ -204,7 +222,13 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
  */
 RM_API RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 
-/** Lists the LUNs that a virtual port of this host has found, like RM_VPListTargets(). */
+/**
+ * Lists the LUNs that a virtual port of this host has found, like RM_VPListTargets().
+ *
+ * @param virtualPort WWPN of the virtual port, as LRM_VPList() lists it.
+ * @param list Receives the LUNs. Before the call, set `count` to the capacity. After the call, it is the number of
+ *        LUNs.
+ */
 RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 
 /**
@@ -224,7 +248,12 @@ RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT
 RM_API RM_STATUS RM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort,
                                     RM_VPORT_ATTRIBUTES* attributes);
 
-/** Reads the names, the state and other attributes of a virtual port of this host, like RM_VPGetAttributes(). */
+/**
+ * Reads the names, the state and other attributes of a virtual port of this host, like RM_VPGetAttributes().
+ *
+ * @param virtualPort WWPN of the virtual port, as LRM_VPList() lists it.
+ * @param attributes Receives the attributes. Set `version` to RM_VPORT_VERSION before the call.
+ */
 RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes);
 
 /**

@@ -146,16 +146,18 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
  * Creates a batch job, which writes one file of firmware or driver parameters to many ports. BOE_AddBatchArg() adds the
  * ports, and BOE_ExecuteBatchJob() starts the job.
  *
- * The library reads the file during this call, and copies a firmware file into the repository of this host (see
- * RmFirmware.h). If the file cannot be read, the call succeeds all the same, and each port fails later. Do not change
- * or remove a firmware file before the job is closed, because the library can read it again.
+ * The library reads the file during this call, and copies a firmware file into the repository of this host, the
+ * directory in which it keeps firmware files. If the file cannot be read, the call succeeds all the same, and each port
+ * fails later. Do not change or remove a firmware file before the job is closed, because the library can read it again.
  *
  * @param type BOE_JOB_FIRMWARE, BOE_JOB_DRIVER_PARAMS, or BOE_JOB_CHIP_FIRMWARE for the FCoE chip that some adapters
  *        have.
- * @param fileName Path of the file. For firmware, a name without a directory can also mean a file that is already in
- *        the repository, the directory in which this host keeps firmware files. For BOE_JOB_DRIVER_PARAMS, the file
- *        must contain a BOE_PARAM_FILE_HEADER, and then the parameters as text, such as
- *        "lun-queue-depth=30,nodev-tmo=30".
+ * @param fileName Path of the file, depending on `type`:
+ *        - Firmware: the call replaces a file of the same name in the repository. A name without a directory means a
+ *          file in the working directory, or if there is none, a file that is already in the repository.
+ *        - Driver parameters: the file must contain a BOE_PARAM_FILE_HEADER, and then the parameters as text, such as
+ *          "lun-queue-depth=30,nodev-tmo=30". In the header, set `magic` to "DPV", and `count` to the number of
+ *          parameters, here "2". The other texts can be empty.
  * @param jobId Receives the id of the job, which all other calls need.
  * @return BOE_RSLT_SUCCESS if the job has been created;
  *         BOE_RSLT_BAD_JOB_TYPE if `type` is unknown;

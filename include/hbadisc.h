@@ -185,8 +185,8 @@ RM_API int HBADisc_InDiscoveryCycle(void);
  * daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the call
  * does not report this.
  *
- * @param seconds The new time, at least 5. 0 means that these cycles run only on request (see
- *        HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4, which are too short.
+ * @param seconds The new time, at least 5. The default is 90, or 45 in the discovery daemon. 0 means that these cycles
+ *        run only on request (see HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4, which are too short.
  */
 RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
 
@@ -198,9 +198,9 @@ RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
  * daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the call
  * does not report this.
  *
- * @param seconds The new time, at least 5. 0 means that these cycles run only on request. To let them run regularly
- *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1 to 4, which are
- *        too short.
+ * @param seconds The new time, at least 5. The default is 90. 0 means that these cycles run only on request. To let
+ *        them run regularly again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1
+ *        to 4, which are too short.
  */
 RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
@@ -352,7 +352,8 @@ RM_API int HBADisc_GetFirstSystem(system_discovery_info* info);
  * Reads the next host of the iteration that HBADisc_GetFirstSystem() has begun. Only libportscan, the library that
  * works without the discovery daemon, supports this.
  *
- * @param info Receives the host with its ports. It must be as large as for HBADisc_GetFirstSystem().
+ * @param info Receives the host with its ports. Its size must be sizeof(system_discovery_info) + DISC_MAX_SYSTEM_HBAS *
+ *        sizeof(hba_discovery_info) bytes, as for HBADisc_GetFirstSystem().
  * @return 1 if there was another host;
  *         0 at the end of the iteration. libdaruzirurazed, the library that uses the daemon, always returns 0.
  */
@@ -452,10 +453,10 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  * port may not be found.
  *
  * @param port The field `info.wwpn` of the port's record.
- * @param addresses Receives the addresses. Before the call, set `count` to the capacity. The field
- *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3) is always enough. After a successful call,
- *        `count` is the number of addresses. It is 0 if the port has no virtual functions, or if discovery could not
- *        read all their addresses.
+ * @param addresses Receives the addresses. Allocate sizeof(discovery_vf_addrs) + capacity * sizeof(HBA_NAME) bytes, and
+ *        set `count` to the capacity. The field `virtualFunctionCount` of the port's record (hba_discovery_info_V3) is
+ *        always enough. After a successful call, `count` is the number of addresses. It is 0 if the port has no virtual
+ *        functions, or if discovery could not read all their addresses.
  * @return 0 if the call was successful;
  *         any other value if the call has failed, because `addresses` is null or too small, or because the port was not
  *         found.
@@ -557,8 +558,10 @@ static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_h
  * Reads the host list from its file. The host list contains the remote hosts whose ports discovery reads. Before the
  * call, start the management library with RM_InitLib(). You need not start discovery.
  *
- * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
- *        hosts. It is 0 if there are none, and also if the file cannot be read.
+ * @param list Receives the hosts. Allocate sizeof(hbadiscovery_oob_host_list) + capacity *
+ *        sizeof(hbadiscovery_oob_host) bytes, and set `count` to the capacity. A first call with the capacity 0 only
+ *        counts the hosts. After the call, `count` is the number of hosts. It is 0 if there are none, and also if the
+ *        file cannot be read.
  * @return 0 if all hosts have been stored, or if there are none;
  *         1 if `list` is null or too small. A list that is too small contains the hosts that fit, and `count` is the
  *         required capacity.
@@ -577,7 +580,8 @@ RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
  * Removes a host from the file of CIM hosts (see RmCim.h). This is tvxhbacimhosts.so in the installation directory, a
  * text file despite its name.
  *
- * @param credentials Only `address` is used. It must be written as in the file.
+ * @param credentials Only `address` is used. It must be written as in the file: HBADisc_GetCimEntries() reads it in
+ *        this form.
  * @return 1 if the host has been removed;
  *         another value if it was not in the file, or if the discovery daemon on this host does not reply.
  */
@@ -587,7 +591,8 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
  * Removes a host from the file of CIM hosts (see RmCim.h), like HBADisc_RemoveCimHost(). Despite its name, the function
  * cannot add a host. Only libdaruzirurazed, the library that uses the discovery daemon, has this function.
  *
- * @param credentials Only `address` is used. It must be written as in the file.
+ * @param credentials Only `address` is used. It must be written as in the file: HBADisc_GetCimEntries() reads it in
+ *        this form.
  * @param request Pass 12, which stands for the removal. Other values are not supported.
  * @return 1 if the host has been removed;
  *         another value if it was not in the file, or if the discovery daemon on this host does not reply.

@@ -128,8 +128,9 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  * The function does not report iSCSI ports, NIC ports, and the ports of hosts that are only reached over IPv6.
  * HBAList_EnumHbasV5() also reports these ports.
  *
- * @param callback A function of the program that receives the ports and the changes (see HbaListCallBack).
- * @param userData Passed to each call of `callback`.
+ * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
+ *        with its arrays, belongs to the library, and is valid only until the callback returns.
+ * @param userData Passed unchanged to each call of `callback`. It can be null.
  */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
 /**
@@ -140,6 +141,10 @@ RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
  * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
  * started.
+ *
+ * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
+ *        with its arrays, belongs to the library, and is valid only until the callback returns.
+ * @param userData Passed unchanged to each call of `callback`. It can be null.
  */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 /**
@@ -150,6 +155,10 @@ RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
  * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
  * started.
+ *
+ * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
+ *        with its arrays, belongs to the library, and is valid only until the callback returns.
+ * @param userData Passed unchanged to each call of `callback`. It can be null.
  */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
 /**
@@ -161,6 +170,10 @@ RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
  * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
  * started.
+ *
+ * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
+ *        with its arrays, belongs to the library, and is valid only until the callback returns.
+ * @param userData Passed unchanged to each call of `callback`. It can be null.
  */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
 /**
@@ -172,6 +185,10 @@ RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
  * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
  * started.
+ *
+ * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
+ *        with its arrays, belongs to the library, and is valid only until the callback returns.
+ * @param userData Passed unchanged to each call of `callback`. It can be null.
  */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
@@ -253,8 +270,8 @@ RM_API int32_t HBAList_GetUndiscoveredHbaExpirationTime(void);
  * Changes the time between two in-band cycles of the discovery daemon. These cycles read the ports of this host. If the
  * daemon does not reply, the time does not change, and the call does not report this.
  *
- * @param seconds The new time, at least 5. 0 means that in-band cycles run only on request (see
- *        HBAList_DoDiscoveryNow()).
+ * @param seconds The new time, at least 5. The default is 45. 0 means that in-band cycles run only on request (see
+ *        HBAList_DoDiscoveryNow()). Do not pass 1 to 4, which are too short.
  */
 RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
 
@@ -270,9 +287,9 @@ RM_API uint32_t HBAList_GetDiscoveryInterval(void);
  * Changes the time between two out-of-band cycles of the discovery daemon. These cycles read the ports of remote hosts.
  * If the daemon does not reply, the time does not change, and the call does not report this.
  *
- * @param seconds The new time, at least 5. 0 means that out-of-band cycles run only on request (see
+ * @param seconds The new time, at least 5. The default is 90. 0 means that out-of-band cycles run only on request (see
  *        HBAList_DoDiscoveryNow()). To let them run regularly again after 0, set another time, and then call
- *        HBAList_DoDiscoveryNow().
+ *        HBAList_DoDiscoveryNow(). Do not pass 1 to 4, which are too short.
  */
 RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
@@ -302,7 +319,7 @@ typedef struct hbalist_disco_interval_info {
  * These are the times that this process has last read or set. Another program can have changed them since. So first
  * call HBAList_GetDiscoveryInterval() and HBAList_GetOOBDiscoveryInterval(), which read the present times.
  *
- * @param info Receives the times.
+ * @param info Receives the times in seconds.
  */
 RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
 

@@ -1,5 +1,6 @@
-// CTest runs this file on a simulated host. The first tests check properties that all attribute blocks have in common.
-// The others check the block for discovery, the block of the host, and version 2 of the blocks.
+// CTest runs this file on a simulated host.
+// The first tests check properties that all attribute blocks have in common. The others check the block for discovery,
+// the block of the host, and version 2 of the blocks.
 //
 // A block consists of the count of its entries (4 bytes) and the entries. Each entry has a tag, a length and a value. A
 // builder is a function that fills a block.
