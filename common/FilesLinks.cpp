@@ -39,7 +39,7 @@ static bool isInProc(const Descriptor& directory)
     return fstatfs(directory.get(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-static ResolvedPath createPathResolutionFailure(int error, bool isLinkOfOtherUser = false)
+static ResolvedPath setErrnoAndReturnFailure(int error, bool isLinkOfOtherUser = false)
 {
     errno = error;
     return {Descriptor(), "", isLinkOfOtherUser};
@@ -58,7 +58,7 @@ static std::optional<std::string> readLink(const Descriptor& link)
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
 {
     if (path.empty())
-        return createPathResolutionFailure(ENOENT);
+        return setErrnoAndReturnFailure(ENOENT);
     std::string remainingPath = path;
     Descriptor directory = openStartDirectoryOfPath(remainingPath, AT_FDCWD);
     // Each round opens the next name of the path in `directory`. A link is replaced by the path that it contains.
@@ -77,7 +77,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         // the same error.
         const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isLinkOfOtherUser)
-            return createPathResolutionFailure(EACCES, /* isLinkOfOtherUser */ true);
+            return setErrnoAndReturnFailure(EACCES, /* isLinkOfOtherUser */ true);
         // A link in /proc at the end of the path is not followed here. The kernel follows it when the caller opens the
         // file (see isInProc()).
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
@@ -87,7 +87,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
             continue;
         }
         if (++links > MAX_LINKS)
-            return createPathResolutionFailure(ELOOP);
+            return setErrnoAndReturnFailure(ELOOP);
         const std::optional<std::string> target = readLink(entry);
         if (!target)
             break;
@@ -95,7 +95,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         remainingPath = *target + "/" + remainingPath;
         directory = openStartDirectoryOfPath(remainingPath, directory.get());
     }
-    return createPathResolutionFailure(errno);  // the error of the call that has ended the loop
+    return setErrnoAndReturnFailure(errno);  // the error of the call that has ended the loop
 }
 
 bool leadsThroughLinkOfOtherUser(const std::string& path)

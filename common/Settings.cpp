@@ -120,7 +120,7 @@ static RM_STATUS printAndReturnFailure(const char* message)
 
 // Reads a value into a buffer of TEXT_BUFFER_SIZE bytes. The value is empty if the key is missing. Returns false if the
 // file cannot be read.
-static bool readSettingFromMainFile(const char* key, char* value)
+static bool readFromMainSettingsFile(const char* key, char* value)
 {
     createFileIfMissing(MAIN_SETTINGS_FILE);  // a missing file must not count as an error, but as a file without keys
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, TEXT_BUFFER_SIZE) != RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -144,7 +144,7 @@ static RM_STATUS writeDefaultIfUnset(const char* key, const char* value)
 // returns it.
 static RM_STATUS readSettingOrWriteDefault(const Setting& setting, char* value)
 {
-    if (!readSettingFromMainFile(setting.key, value))
+    if (!readFromMainSettingsFile(setting.key, value))
         return printAndReturnFailure(setting.readError);
     if (*value)
         return RM_STATUS_OK;
@@ -210,7 +210,7 @@ static RM_STATUS createRepositoryIfMissing(const char* path)
 static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
 {
     char last[256];
-    if (!readSettingFromMainFile("LastFWDir", last))
+    if (!readFromMainSettingsFile("LastFWDir", last))
         return printAndReturnFailure("getRepository: 2nd call to getKeyValue failed\n");
     if (!*last && writeDefaultIfUnset("LastFWDir", repository) != RM_STATUS_OK)
         return printAndReturnFailure("getRepository: 2nd call to setKeyValue failed\n");
@@ -224,7 +224,7 @@ RM_STATUS getRepository(char* path)
     if (IsReadOnlyFS())
         return RM_STATUS_OK;  // There is no repository. The caller's text in `path` does not change.
     char repository[256];
-    if (!readSettingFromMainFile("RepositoryDir", repository))
+    if (!readFromMainSettingsFile("RepositoryDir", repository))
         return printAndReturnFailure("getRepository: call to getKeyValue failed\n");
     if (!*repository) {
         snprintf(repository, sizeof repository, "%s", REP_DIR_DEFAULT);
@@ -304,7 +304,7 @@ RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
 
 RM_STATUS getMgmntHostIpAddress(char* address)
 {
-    if (!readSettingFromMainFile("MngmtHostIpAddress", address))
+    if (!readFromMainSettingsFile("MngmtHostIpAddress", address))
         return printAndReturnFailure("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
     return RM_STATUS_OK;
 }
@@ -315,7 +315,7 @@ static RM_STATUS writeSettingToMainFile(const char* key, const char* value, cons
                                         const char* keyInMessage)
 {
     char old[256];
-    if (!readSettingFromMainFile(key, old)) {
+    if (!readFromMainSettingsFile(key, old)) {
         rm_printf("%s: call to getKeyValue failed for %s key\n", caller, keyInMessage);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }

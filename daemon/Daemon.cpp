@@ -349,7 +349,7 @@ static void daemon_start()
 }
 
 // Logs the reason with the description of errno. Returns the exit status of a daemon that could not start.
-static int logStartFailure(const char* reason)
+static int logDaemonStartFailure(const char* reason)
 {
     syslog(LOG_ERR, "%s: %m", reason);
     return EXIT_FAILED;
@@ -383,7 +383,7 @@ static bool startDiscovery()
     }
     Descriptor listener = CreateSocket(allowsAllUsers);
     if (!listener || listen(listener.get(), BACKLOG)) {
-        const int status = logStartFailure("cannot listen to clients");
+        const int status = logDaemonStartFailure("cannot listen to clients");
         LogMsg("CreateSocket failed: Discovery daemon exiting");
         stopDiscovery();
         _exit(status);
@@ -410,10 +410,10 @@ int runDaemon(int argumentCount, char** arguments)
     openMissingStandardStreams();
     openlog(DAEMON_NAME, LOG_PERROR | LOG_PID, LOG_DAEMON);
     if (!redirectSignalsToMainThread())
-        return logStartFailure("cannot take signals");
+        return logDaemonStartFailure("cannot take signals");
     const Descriptor lock = waitForDaemonLock();
     if (!lock)
-        return isSigtermPending() ? 0 : logStartFailure("cannot lock out others, another daemon may be running");
+        return isSigtermPending() ? 0 : logDaemonStartFailure("cannot lock out others, another daemon may be running");
     if (!isDebugging)
         daemon_start();                        // gives up the terminal, and writes the PID file
     const bool allowsAllUsers = !isDebugging;  // while debugging, the umask decides which users can connect

@@ -10,7 +10,7 @@
 std::string serializePushedPort(PushedPort& port)
 {
     std::string bytes;
-    transferPort(port, [&](PushPiece, const void* data, size_t size) {
+    readOrWritePort(port, [&](PushPiece, const void* data, size_t size) {
         bytes.append(static_cast<const char*>(data), size);
         return true;
     });

@@ -27,7 +27,7 @@
 // The list of ports consists of:
 //   - the reason (uint32_t, HbaDiscReason bits)
 //   - the number of ports (uint32_t)
-//   - the ports, each in the layout that transferPort() defines
+//   - the ports, each in the layout that readOrWritePort() defines
 //
 // A push is a list of ports that a registered client receives after each discovery callback, and after a directed
 // discovery of an unknown port. For a slow client, one push combines the reasons of several callbacks. In the reply to
@@ -108,7 +108,7 @@ enum class PushPiece { PORT, ISCSI_NAMES, TARGET, VPORT, VPORT_TARGET, ADDRESS_C
 // The counts in the records, such as targetCount, determine how many pieces follow. Vectors that are too short are
 // extended with zeros.
 template <typename Transfer>
-bool transferPort(PushedPort& port, Transfer&& transfer)
+bool readOrWritePort(PushedPort& port, Transfer&& transfer)
 {
     const auto transferAll = [&](auto& list, size_t count, auto&& transferEntry) {
         for (size_t i = 0; i < count; ++i) {
@@ -157,7 +157,7 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
     return true;
 }
 
-// Returns the bytes that the daemon sends for this port, in the layout of transferPort().
+// Returns the bytes that the daemon sends for this port, in the layout of readOrWritePort().
 std::string serializePushedPort(PushedPort& port);
 
 // Returns the address of the daemon's socket, and its length in `length`. `root` is the daemon's root directory, if it

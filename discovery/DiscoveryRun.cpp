@@ -124,7 +124,7 @@ bool DiscoveryRun::DetectAndLogRunningRequestedCycle() const
 
 // Stops the running cycles before a requested cycle begins. Also clears the slow list, because the requested cycle
 // reads all ports again.
-void DiscoveryRun::StopRunningCycles()
+void DiscoveryRun::StopRunningDiscoveryCycles()
 {
     const bool isOutOfBandCycleRunning = m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE;
     if (!m_cycles.IsCycleRunning() && !isOutOfBandCycleRunning)
@@ -146,7 +146,7 @@ bool DiscoveryRun::StartDiscoveryCycle()
         disco_printf(LOG_REQUESTS, nullptr, "Already doing forced discovery cycle - not restarting");
         return false;
     }
-    StopRunningCycles();
+    StopRunningDiscoveryCycles();
     m_slowDiscover.Pause(END_PAUSE);  // slow discovery continues if it was paused
     if (m_oobDiscover) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Starting OOB cycle");

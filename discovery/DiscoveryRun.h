@@ -59,7 +59,7 @@ public:
 
 private:
     bool DetectAndLogRunningRequestedCycle() const;
-    void StopRunningCycles();
+    void StopRunningDiscoveryCycles();
 
     // Functions of the thread that runs the in-band cycles (DiscoveryCycle.cpp)
     class ProgressTimer;

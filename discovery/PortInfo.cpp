@@ -140,7 +140,7 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
         status = RM_STATUS_ERROR_MORE_DATA;
     if (targets.GrowIfTooSmall(status))
         status = requestTargets();
-    if (!targets)  // the message contains an older name of readAndRecordStoragePorts(), which calls this function
+    if (!targets)  // the message contains an older name of readStoragePortsIntoHistory(), which calls this function
         disco_printf(DISC_LOG_IN_BAND, &port,
                      "UpdateAllDiscoPortsListWithTargets: Unable to allocate memory to get targets (%u)!",
                      targets.GetCapacity());
@@ -151,7 +151,7 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
 
 // Lite cycles call this function to store which storage ports a local port finds now. If the targets cannot be read,
 // the storage ports of the last cycle are kept.
-static void readAndRecordStoragePorts(const HBA_NAME& port)
+static void readStoragePortsIntoHistory(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
     constexpr uint32_t INITIAL_CAPACITY = 256;
@@ -290,7 +290,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
         }
         // Store the storage ports of this port for BuildDiscoPortsList(). A full cycle does this later.
         if (m_isLiteCycle && canDiscoverStoragePorts(port.info))
-            readAndRecordStoragePorts(port.info.wwpn);
+            readStoragePortsIntoHistory(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAsFoundAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known) {
             AddPortForWorkers(port);

@@ -185,7 +185,7 @@ static bool copyPhysicalPortNumber(const AttributeValues& block, CHbaEntry& port
 
 // ---- Fibre Channel
 
-static void copyFcNamesAndPortNumbers(const AttributeValues& block, CHbaEntry& port)
+static void copyFcNamesAndPortNumbersToPort(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
     const auto logMissingValue = [&](const char* attribute) {
@@ -210,7 +210,7 @@ static void copyFcNamesAndPortNumbers(const AttributeValues& block, CHbaEntry& p
 static void copyFcAttributesToPort(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
-    copyFcNamesAndPortNumbers(block, port);
+    copyFcNamesAndPortNumbersToPort(block, port);
     if (block.number(TargetMode)) {
         disco_printf(LOG_NOTE, &port.GetKey(), "Discovered target mode port");
         info.adapterType |= ADAPTER_TYPE_TARGET_MODE;

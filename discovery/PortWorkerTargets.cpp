@@ -27,7 +27,7 @@ static bool isTemporaryFailure(RM_STATUS status)
 
 // Returns true if callWithRetries() may repeat a call for the targets after this status. The second argument is the
 // number of tries that are left, which does not matter here.
-static bool canReadTargetsAgain(RM_STATUS status, int /* triesLeft */)
+static bool canRetryReadingTargets(RM_STATUS status, int /* triesLeft */)
 {
     return isTemporaryFailure(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
@@ -50,10 +50,10 @@ private:
     template <typename Call>
     RM_STATUS CallWithRetries(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
     {
-        return callWithRetries(m_worker, CALL_TRIES, pause, call, canReadTargetsAgain);
+        return callWithRetries(m_worker, CALL_TRIES, pause, call, canRetryReadingTargets);
     }
     bool MustAcceptUnreadyTargets() const;
-    void ReadBindType();
+    void ReadTargetBindingType();
     bool AllocateNodeList(NodeList& nodes, uint32_t capacity) const;
     RM_STATUS ReadTargetNodes(NodeList& nodes) const;
     uint32_t StoreAndCountTargets(const NodeList& nodes, bool acceptsUnreadyTargets);
@@ -79,7 +79,7 @@ bool FcTargetReader::MustAcceptUnreadyTargets() const
     return status == RM_STATUS_OK && std::ranges::count(DRIVERS, type);
 }
 
-void FcTargetReader::ReadBindType()
+void FcTargetReader::ReadTargetBindingType()
 {
     int32_t support = 0;
     const auto call = [&] {
@@ -160,7 +160,7 @@ uint32_t FcTargetReader::ReadAndCountTargets()
     disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, last target count=%d", gs_LastTargetCount.load());
     const auto lock = lockIfLocal(m_port, gs_LocalTargetDiscoveryLock);
     const bool acceptsUnreadyTargets = MustAcceptUnreadyTargets();
-    ReadBindType();
+    ReadTargetBindingType();
     if (!m_worker->IsEnabled())
         return oldCount;
     NodeList nodes(0);

@@ -16,7 +16,7 @@
 
 // Returns true if the status can mean that the file is for other adapters. Some of these codes can also mean a damaged
 // file. The program still reports a failure then, because this file fits no adapter.
-static bool canMeanThatFileIsForOtherAdapters(RM_STATUS status)
+static bool canFileBeForOtherAdapters(RM_STATUS status)
 {
     return (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE) ||
            status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -47,7 +47,7 @@ static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host
             continue;
         if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
             printLineForPort(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
-            isComplete &= canMeanThatFileIsForOtherAdapters(failed);
+            isComplete &= canFileBeForOtherAdapters(failed);
             continue;
         }
         printLineForPort(hostName, port,

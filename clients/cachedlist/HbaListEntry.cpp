@@ -116,7 +116,7 @@ static bool isSameTargetInSameState(const RM_NodeInfoEntry& a, const RM_NodeInfo
 
 // Like isSameTargetInSameState(), for targets of iSCSI functions. The memory of such an entry contains an
 // _RM_ISCSI_TARGET.
-static bool isUnchangedIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
+static bool isSameIscsiTargetInSameState(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
     const auto a = loadLe<_RM_ISCSI_TARGET>(&first), b = loadLe<_RM_ISCSI_TARGET>(&second);
@@ -138,7 +138,8 @@ bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
         HBADisc_GetTargetMappings(name(), entries, count);
     };
     Targets targets = readListFromDiscovery<RM_NodeInfoEntry>(record.targetCount, readTargets);
-    const auto isUnchanged = record.specialFeatures & FUNCTION_ISCSI ? isUnchangedIscsiTarget : isSameTargetInSameState;
+    const auto isUnchanged =
+        record.specialFeatures & FUNCTION_ISCSI ? isSameIscsiTargetInSameState : isSameTargetInSameState;
     if (haveSameTargets(m_targets, targets, isUnchanged))
         return false;
     m_targets = std::move(targets);

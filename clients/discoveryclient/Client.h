@@ -71,7 +71,7 @@ private:
     bool waitUntilDiscoveryStarted(uint32_t session);
     Descriptor waitForDaemonAndReconnect(uint32_t session);
     bool registerAndReceivePushes(Registration& registration, Descriptor socket, bool isReconnect);
-    void requestDiscoveryCycleIfReplyPending();
+    void requestDiscoveryCycleIfPushMayBeLost();
     void refreshPortListWithRetries(Registration& registration);
     bool refreshPortList(Registration& registration);
     bool requestPortList(Registration& registration, Push& push);

@@ -78,7 +78,7 @@ bool DiscoveryClient::registerAndReceivePushes(Registration& registration, Descr
     if (!hasSessionEnded(registration.session) && readRegistrationId(registration.pushConnection, id)) {
         accepted = RegListAdd(registration, id) == 0;
         if (accepted && isReconnect)
-            requestDiscoveryCycleIfReplyPending();
+            requestDiscoveryCycleIfPushMayBeLost();
         if (accepted) {
             refreshPortListWithRetries(registration);
             ProcessDiscoveryData(registration, isReconnect);
@@ -92,7 +92,7 @@ bool DiscoveryClient::registerAndReceivePushes(Registration& registration, Descr
 
 // After a reconnection, the push that reports the end of an earlier request may be lost. So the function requests a
 // discovery cycle, which causes another push. Scheduled cycles can be switched off.
-void DiscoveryClient::requestDiscoveryCycleIfReplyPending()
+void DiscoveryClient::requestDiscoveryCycleIfPushMayBeLost()
 {
     if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
         return;

@@ -75,7 +75,7 @@ try {
         return readPushedRecord(socket, piece, data, size);
     };
     while (push.ports.size() < count) {
-        if (!transferPort(push.ports.emplace_back(), read))
+        if (!readOrWritePort(push.ports.emplace_back(), read))
             return -1;
         LogMsg("ReadDiscoveryData:: g_nNewDiscoverListCount = %d", int(push.ports.size()));
         logPort(push.ports.back());

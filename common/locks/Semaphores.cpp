@@ -104,7 +104,7 @@ static void traceFailureToCloseSemaphore(unsigned board, uintptr_t handle)
 }
 
 // Creates the entry of a port for gTable, and opens the semaphore of this port.
-static Port createPortEntryWithSemaphore(const SemaphorePort& port)
+static Port createPortEntryAndOpenSemaphore(const SemaphorePort& port)
 {
     char name[32];
     snprintf(name, sizeof name, "/RizHbaSem_%03d", port.board);
@@ -123,7 +123,7 @@ RM_STATUS openSemaphoresOfPorts(std::span<const SemaphorePort> ports)
     std::vector<Port> opened;
     for (const SemaphorePort& port : ports)
         if (unsigned(port.board) < BOARD_LIMIT)  // there are no semaphores for larger board numbers
-            opened.push_back(createPortEntryWithSemaphore(port));
+            opened.push_back(createPortEntryAndOpenSemaphore(port));
     const bool areAllOpen = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
 
     std::lock_guard lock(gTable.mutex);

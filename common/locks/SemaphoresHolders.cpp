@@ -139,7 +139,7 @@ static void closeDescriptorOfPortHoldersFile(int descriptor)
 
 // Returns a spare descriptor, or -1 if there is none. Closes spare descriptors whose file has been replaced or belongs
 // to another user.
-static int takeSpareDescriptorOfHoldersFile()
+static int takeSpareDescriptorOfPortHoldersFile()
 {
     while (!gFile.spareDescriptors.empty()) {
         const int spare = gFile.spareDescriptors.back();
@@ -174,11 +174,11 @@ static int openNewDescriptorOfPortHoldersFile()
 }
 
 // Gets a descriptor of the port holders' file, and the address of the slot m_slotNumber in this file.
-bool SlotLock::openHoldersFileAndFindSlot()
+bool SlotLock::openPortHoldersFileAndFindSlot()
 {
     std::lock_guard lock(gFile.mutex);
     // Use a descriptor that was opened for an earlier lock, because opening the file again is slow.
-    m_file = takeSpareDescriptorOfHoldersFile();
+    m_file = takeSpareDescriptorOfPortHoldersFile();
     if (m_file < 0)
         m_file = openNewDescriptorOfPortHoldersFile();
     m_slot = m_file < 0 ? nullptr : gFile.slots + m_slotNumber;
@@ -265,7 +265,7 @@ SlotLock::State SlotLock::waitAndLockPortSlot(Clock::time_point until)
 // the port (see SemaphoresHolders.h).
 SlotLock::SlotLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
-    if (openHoldersFileAndFindSlot())
+    if (openPortHoldersFileAndFindSlot())
         m_state = waitAndLockPortSlot(until);
     else  // after a failure that is not temporary, the file cannot be used, as if it were missing
         m_state = isTemporaryFailure(errno) ? State::Failed : State::NoFile;

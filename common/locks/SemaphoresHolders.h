@@ -59,7 +59,7 @@ public:
     struct Slot;
 
 private:
-    bool openHoldersFileAndFindSlot();
+    bool openPortHoldersFileAndFindSlot();
     void addThisThreadToQueue(Clock::time_point arrival);
     State waitAndLockPortSlot(Clock::time_point until);
     // Returns whether a thread began to wait for this slot between these two times, and is still waiting.

@@ -34,7 +34,7 @@ std::optional<Client::Push> Client::receivePush()
         return readn(m_socket.get(), data, size) == int(size);
     };
     for (PushedPort& port : push.ports) {
-        if (!transferPort(port, readPiece))
+        if (!readOrWritePort(port, readPiece))
             return std::nullopt;
     }
     return push;

@@ -37,7 +37,7 @@ RM_NodeInfoEntry createTarget(char letter)
 std::string bytesOf(PushedPort port)
 {
     std::string bytes;
-    EXPECT_TRUE(transferPort(port, [&](PushPiece, const void* data, size_t size) {
+    EXPECT_TRUE(readOrWritePort(port, [&](PushPiece, const void* data, size_t size) {
         bytes.append(static_cast<const char*>(data), size);
         return true;
     }));
@@ -99,7 +99,7 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
         position += size;
         return true;
     };
-    ASSERT_TRUE(transferPort(received, readPiece));
+    ASSERT_TRUE(readOrWritePort(received, readPiece));
     EXPECT_EQ(position, bytes.size());
     EXPECT_EQ(bytesOf(received), bytes);
 }

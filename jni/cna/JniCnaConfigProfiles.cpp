@@ -30,7 +30,7 @@ struct ConfigTypes {
 
 // Returns how many PCI functions can use each protocol. Only demo adapters have these limits. The `key` of an entry is
 // the number of the entry that contains its limit, counted from 1.
-std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getMaxFunctionsPerProtocol(const RM_ADAPTER_CONFIG_INFO& record)
+std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getMaxPciFunctionsPerProtocol(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
     for (size_t i = 0; i < limits.size(); ++i)
@@ -91,7 +91,7 @@ struct ConfigFiller : ConfigTypes {
         setInfo(object, record.version, record.portNodes, record.portCount, record.MaxFCoEPFCount,
                 record.MaxiSCSIPFCount, hasFlag(CONFIG_STORAGE), hasFlag(CONFIG_CONCURRENT_STORAGE),
                 hasFlag(CONFIG_TWO_STORAGE_FUNCTIONS), hasFlag(CONFIG_FRONT_END_FLAG_1),
-                hasFlag(CONFIG_FRONT_END_FLAG_2), getMaxFunctionsPerProtocol(record), record.rebootRequired != 0,
+                hasFlag(CONFIG_FRONT_END_FLAG_2), getMaxPciFunctionsPerProtocol(record), record.rebootRequired != 0,
                 hasFlag(CONFIG_ROCE));
         fillConfig(getActive(object), record.Active);
         fillConfig(getConfigured(object), record.Configured);

@@ -78,7 +78,7 @@ constexpr AdapterDescription ADAPTERS[] = {
 
 // Creates the profile with the active functions. The functions are numbered in this order: the first function of each
 // port, the second function of each port, and so on.
-RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t adapterIndex)
+RM_PROFILE_CONFIG createActiveDemoProfile(const AdapterDescription& adapter, size_t adapterIndex)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
     // In spite of its name, PROFILE_MAX_FUNCTIONS is the mask of the present number of functions.
@@ -149,7 +149,7 @@ void fillAdapterConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription&
     // Each limit has the number of its protocol as its key. The protocols have consecutive numbers, from NIC to RoCE.
     for (uint32_t i = 0; i < adapter.limits.size(); ++i)
         config.protocolLimits[i] = {PROTOCOL_NIC + i, adapter.limits[i]};
-    config.Active = createActiveProfile(adapter, adapterIndex);
+    config.Active = createActiveDemoProfile(adapter, adapterIndex);
     config.Configured = createProfileForNextRestart(adapter, config.Active);
     config.portNodes = config.portCount = config.Active.PortList.count;
 }

@@ -145,7 +145,7 @@ static std::string downloadDumpFilesAndListFailures(HBA_NAME host, HBA_NAME port
 }
 
 // Returns the Java method StringBuffer.append(). Refuses unsupported front ends, which lack a class or method below.
-static auto lookUpAppendAndCheckFrontEndVersion(Java& java)
+static auto lookUpAppendMethodAndCheckFrontEnd(Java& java)
 {
     const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
     const auto append =
@@ -168,7 +168,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-            const auto append = lookUpAppendAndCheckFrontEndVersion(java);
+            const auto append = lookUpAppendMethodAndCheckFrontEnd(java);
             const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
             if (count <= 0)  // without files, the native succeeds even if the two objects are null
                 return RM_STATUS_OK;

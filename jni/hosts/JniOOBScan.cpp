@@ -128,7 +128,7 @@ void hostRangeDiscoveryThread(bool addCimHosts)
 
 // Tries all addresses with several threads, because it takes some time until an address without an agent fails. Returns
 // when all threads have ended.
-void runHostScanThreads(bool addCimHosts)
+void runHostScanThreadsAndWait(bool addCimHosts)
 {
     std::jthread threads[10];
     try {
@@ -160,7 +160,7 @@ void scanHostRanges(Java& java, jobject ranges, bool addCimHosts)
     hostRangeDiscovery().setRanges(readHostRanges(java, ranges));
     // Announces to the discovery daemon that several hosts will follow.
     HBAList_StartAddMultipleOOBHosts();
-    runHostScanThreads(addCimHosts);
+    runHostScanThreadsAndWait(addCimHosts);
 }
 
 }  // namespace

@@ -101,7 +101,7 @@ SessionReader::SessionReader(const JavaClass& type)
 {
 }
 
-_RM_ISCSI_SESSION_ID SessionReader::readSessionIdWithoutPortal(jobject from) const
+_RM_ISCSI_SESSION_ID SessionReader::readSessionIdAndType(jobject from) const
 {
     return {.SessionIdType = uint8_t(m_getType(from)), .SessionId = uint32_t(m_getId(from))};
 }
@@ -109,14 +109,14 @@ _RM_ISCSI_SESSION_ID SessionReader::readSessionIdWithoutPortal(jobject from) con
 // Reads the complete identifier of a session: its type, its number and its portal.
 _RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = readSessionIdWithoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readSessionIdAndType(from);
     session.portal = m_portal(from);
     return session;
 }
 
 _RM_ISCSI_SESSION_ID SessionReader::readBootSessionId(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = readSessionIdWithoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readSessionIdAndType(from);
     constexpr uint8_t WITHOUT_ADDRESS = 0;  // a type of sessions
     if (session.SessionIdType != WITHOUT_ADDRESS)
         session.portal = m_portal.readAddressWithoutPort(from);

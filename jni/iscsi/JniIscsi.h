@@ -88,7 +88,7 @@ public:
     _RM_ISCSI_SESSION_ID readBootSessionId(jobject from) const;
 
 private:
-    _RM_ISCSI_SESSION_ID readSessionIdWithoutPortal(jobject from) const;
+    _RM_ISCSI_SESSION_ID readSessionIdAndType(jobject from) const;
 
     Method<jint()> m_getType, m_getId;
     AddressReader m_portal;

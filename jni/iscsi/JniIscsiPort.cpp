@@ -29,8 +29,8 @@ static constexpr AttributeRow ADAPTER_ROWS[] = {
 };
 
 static constexpr AttributeRow PORT_ROWS[] = {
-    row::valueFromNative<Mac>(),
-    row::valueFromNative<jint>(),  // always ALWAYS_ZERO
+    row::valuePassedByCaller<Mac>(),
+    row::valuePassedByCaller<jint>(),  // always ALWAYS_ZERO
     row::number(CnaPortAttr784),      row::number(CnaPortAttr785), row::number(CnaPortAttr786),
     row::lowByte(PortSupportedSpeed), row::lowByte(PortSpeed),     row::lowByte(PortState),
     row::lowByte(PhysicalPortState),  row::number(CnaPortAttr801),

@@ -22,7 +22,7 @@ static bool rmapiLibraryLoaded;
 
 // Returns true if the management library is running after RM_InitLib() has returned this status. RM_InitLib() also
 // starts the library if some settings cannot be read.
-static bool isLibraryRunningAfter(RM_STATUS status)
+static bool isLibraryRunningAfterInit(RM_STATUS status)
 {
     constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_OPENING_RESOURCE || status == STARTED_WITHOUT_SETTINGS;
@@ -40,7 +40,7 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         java.traceNativeName();
         // RM_InitLib() also returns a failure if the library is running, but could not read all of its settings. The
         // front end can use such a library.
-        if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
+        if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfterInit(status))
             return jint(status);
         resetEventQueues();
         // After an earlier UnloadRmApi(), each new test on a remote host would otherwise be cancelled at once.

@@ -176,7 +176,7 @@ static LunDescription readDescriptionFromLun(const TargetPath& path, const FcpLu
 
 // Reads the description of a LUN from the host of the port. If the host does not return a description, the function
 // reads the description from the LUN itself.
-static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const FcpLun& lun)
+static LunDescription readLunDescriptionFromHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
     // Without retry codes, fetchEntries() never makes a second call.
     const auto block = fetchEntries<uint8_t>(
@@ -200,7 +200,7 @@ static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const
 }
 
 // Passes the description of a LUN to Java. `readDescription` is readDescriptionFromLun() or
-// readDescriptionFromHostOrLun().
+// readLunDescriptionFromHostOrLun().
 static RM_STATUS passLunDescriptionToJava(Java& java, const TargetPath& path,
                                           decltype(readDescriptionFromLun) readDescription, jobject info)
 {
@@ -220,7 +220,7 @@ static RM_STATUS passLunDescriptionToJava(Java& java, const TargetPath& path,
 
 static RM_STATUS GetLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
-    return passLunDescriptionToJava(java, path, readDescriptionFromHostOrLun, info);
+    return passLunDescriptionToJava(java, path, readLunDescriptionFromHostOrLun, info);
 }
 
 // Describes a LUN of a virtual port ("Vp"). Always reads the description from the LUN, because the management API

@@ -179,8 +179,8 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
 }
 
 // Returns the text of a path to a LUN, in the format of this platform.
-static std::string formatPathForPlatform(const RendlowDriver& driver, int32_t platform, const HBA_NAME& target,
-                                         jint targetNumber, jint lun)
+static std::string formatLunPathForPlatform(const RendlowDriver& driver, int32_t platform, const HBA_NAME& target,
+                                            jint targetNumber, jint lun)
 {
     if (platform == PLATFORM_PORT_NAMES || platform == PLATFORM_UDEV)
         return formatFcPath(driver.port(), target, lun);
@@ -208,7 +208,7 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
         const int32_t platform =
             driver.readPlatformType({.code = RM_STATUS_ERROR_NOT_SUPPORTED,
                                      .message = "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
-        const std::string path = formatPathForPlatform(driver, platform, target, targetNumber, lun);
+        const std::string path = formatLunPathForPlatform(driver, platform, target, targetNumber, lun);
         mplIdentifier device;
         const auto findDevice = [&](PathSource source) { return GetValidationId(driver, path, &device, source) == 0; };
         const bool isFound = findDevice(IN_ROUTES) || findDevice(AMONG_EXPORTED_PATHS);

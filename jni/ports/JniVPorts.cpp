@@ -18,7 +18,7 @@ using SetNamesAndChecklist = void(Wwn, Wwn, jboolean, jboolean, jboolean, jboole
 
 // Converts bits of RM_VportReadiness to a checklist. The flags have the order of the Java arguments, and not the order
 // of the bits.
-static std::array<bool, 8> convertReadinessToFlags(uint32_t readiness)
+static std::array<bool, 8> convertVportReadinessToFlags(uint32_t readiness)
 {
     const auto isMet = [&](RM_VportReadiness condition) { return (readiness & condition) != 0; };
     return {isMet(VPORT_READY_SUPPORTED),         isMet(VPORT_READY_ENABLED),         isMet(VPORT_READY_SLI3),
@@ -37,7 +37,7 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
         const RM_STATUS status = RM_VPReadyStatus(host, port, &readiness, &support);
         // Java also receives bits 1 and 2 of `support`. Their meaning is not known. Ports of this host only set bit 0.
         const bool hasBit1 = (support & 0x2) != 0, hasBit2 = (support & 0x4) != 0;
-        const auto isMet = convertReadinessToFlags(readiness);
+        const auto isMet = convertVportReadinessToFlags(readiness);
         if (status == RM_STATUS_OK)
             setSupport(attributes, isMet[0], isMet[1], isMet[2], isMet[3], isMet[4], isMet[5], isMet[6], isMet[7],
                        hasBit1, hasBit2);
@@ -129,7 +129,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         if (status == RM_STATUS_OK && hasGeneratedNames)
             java.setWwn(wwpn, record.wwpn);
         // Java always receives the checklist. After a failure, it shows which condition is not met.
-        const auto isMet = convertReadinessToFlags(record.readiness);
+        const auto isMet = convertVportReadinessToFlags(record.readiness);
         methods.setResult(info, wwpn, wwnn, isMet[0], isMet[1], isMet[2], isMet[3], isMet[4], isMet[5], isMet[6],
                           isMet[7]);
         return status;

@@ -110,7 +110,7 @@ jint readTcpPortOfAgent(jint fallback)
 // ---- Reading
 
 // Returns true if the call of `read` succeeds and stores the value 1.
-bool isFlagSet(RM_STATUS (*read)(uint32_t*))
+bool isSettingEnabled(RM_STATUS (*read)(uint32_t*))
 {
     uint32_t flag = 0;
     return read(&flag) == RM_STATUS_OK && flag == 1;
@@ -119,7 +119,7 @@ bool isFlagSet(RM_STATUS (*read)(uint32_t*))
 // Reads the settings that the front end shows.
 ManagementSettings readSettingsForFrontEnd()
 {
-    const bool isManagementHost = isFlagSet(getManagementHostMode);
+    const bool isManagementHost = isSettingEnabled(getManagementHostMode);
     if (JNI_DEBUG)
         for (const Setting& key : {ALLOWS_REMOTE_MANAGEMENT, MODIFIABLE, READ_ONLY, MANAGES_REMOTE_HOSTS,
                                    SECURE_MANAGEMENT, DAEMONS_ENABLED})
@@ -131,7 +131,7 @@ ManagementSettings readSettingsForFrontEnd()
     return {.mode = findStoredManagementMode(isManagementHost, DAEMONS_ENABLED.isYes(), MODE_IF_UNCLEAR),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),  // by default, the user can modify the mode
-            .isExcluded = isFlagSet(getExclusiveHostMgmnt),
+            .isExcluded = isSettingEnabled(getExclusiveHostMgmnt),
             .port = readTcpPortOfAgent(DEFAULT_OOB_PORT),
             .address = address};
 }

@@ -67,7 +67,7 @@ struct BlockerState {
 
 // The object is never destroyed, because Java threads can still use it after the static objects of this
 // library have been destroyed.
-BlockerState& getTerminationBlockerState()
+BlockerState& getProcessTerminationBlockerState()
 {
     static auto& state = *new BlockerState;
     return state;
@@ -77,24 +77,26 @@ BlockerState& getTerminationBlockerState()
 
 TerminationBlocker::TerminationBlocker()
 {
-    std::unique_lock lock(getTerminationBlockerState().lock);
+    std::unique_lock lock(getProcessTerminationBlockerState().lock);
     // If the process is already ending, this thread waits until the process has ended, and the native does not begin.
-    getTerminationBlockerState().changed.wait(lock, [] { return !getTerminationBlockerState().isProcessEnding; });
-    ++getTerminationBlockerState().blockerCount;
+    getProcessTerminationBlockerState().changed.wait(
+        lock, [] { return !getProcessTerminationBlockerState().isProcessEnding; });
+    ++getProcessTerminationBlockerState().blockerCount;
 }
 
 TerminationBlocker::~TerminationBlocker()
 {
-    std::lock_guard lock(getTerminationBlockerState().lock);
-    --getTerminationBlockerState().blockerCount;
-    getTerminationBlockerState().changed.notify_all();
+    std::lock_guard lock(getProcessTerminationBlockerState().lock);
+    --getProcessTerminationBlockerState().blockerCount;
+    getProcessTerminationBlockerState().changed.notify_all();
 }
 
 void TerminationBlocker::waitUntilNoneExists()
 {
-    std::unique_lock lock(getTerminationBlockerState().lock);
-    getTerminationBlockerState().isProcessEnding = true;
-    getTerminationBlockerState().changed.wait(lock, [] { return getTerminationBlockerState().blockerCount == 0; });
+    std::unique_lock lock(getProcessTerminationBlockerState().lock);
+    getProcessTerminationBlockerState().isProcessEnding = true;
+    getProcessTerminationBlockerState().changed.wait(
+        lock, [] { return getProcessTerminationBlockerState().blockerCount == 0; });
 }
 
 // ---- Running the body of a native

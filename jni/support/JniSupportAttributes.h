@@ -64,7 +64,7 @@ constexpr AttributeRow computed(std::string (*compute)(const AttributeValues&)) 
 // Returns the row for an argument that does not come from the attribute block. The caller of the setter passes the
 // value of this argument, as in setInfo(object, values, {Argument<Mac>(mac)}).
 template <typename Type>
-constexpr AttributeRow valueFromNative()
+constexpr AttributeRow valuePassedByCaller()
 {
     return {CODE_OF<Type>.text, AttributeRow::GIVEN};
 }
@@ -83,7 +83,7 @@ class AttributeSetter {
 public:
     AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows);
 
-    // Calls the setter. `given` contains a value for each row that was created with row::valueFromNative(), in the
+    // Calls the setter. `given` contains a value for each row that was created with row::valuePassedByCaller(), in the
     // order of these rows.
     void operator()(jobject object, const AttributeValues& values, JavaValues given = {}) const;
 

@@ -193,7 +193,7 @@ TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
             SCOPED_TRACE(method.name + " without " + name);
             Java result;
             const auto callWithHiddenName = [&] {
-                makeJavaLookUpFail(name);
+                hideJavaClassOrMethod(name);
                 result = callNative(method.name, arguments);
             };
             EXPECT_FALSE(usesAdapter(callWithHiddenName));

@@ -106,7 +106,7 @@ static bool appendSli3FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
     // The handle is already closed, but getAddlHbaAttributes() only writes it to the trace.
     if (!block.ok() || getAddlHbaAttributes(&port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return false;
-    appendRecordFields(block, firmware, FIRMWARE);
+    appendFieldsAsAttributes(block, firmware, FIRMWARE);
     return true;
 }
 
@@ -126,7 +126,7 @@ static void appendBootVersionsAndState(AttributeWriter& block, const HBA_NAME& p
     // The handle is already closed, but getBootAttributesSLI4() only writes it to the trace.
     if (!block.ok() || getBootAttributesSLI4(&port, fc.closedHandle, &boot, &state) != RM_STATUS_OK)
         return;
-    appendRecordFields(block, boot, VERSIONS);
+    appendFieldsAsAttributes(block, boot, VERSIONS);
     block.addNumber32(BootBiosState, state);
     appendValue(block, IPLFilename, boot.iplFileName);
 }
@@ -193,9 +193,9 @@ static void appendSli4FirmwareVersions(AttributeWriter& block, const HBA_NAME& p
     if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, UNUSED, int(type)) != RM_STATUS_OK)
         return;
 
-    appendRecordFields(block, firmware, PROCESSOR_FIRMWARE);
+    appendFieldsAsAttributes(block, firmware, PROCESSOR_FIRMWARE);
     if (isFc) {
-        appendRecordFields(block, firmware, ADDRESS_AND_VERSIONS);
+        appendFieldsAsAttributes(block, firmware, ADDRESS_AND_VERSIONS);
         appendBootVersionsAndState(block, port, fc);
     } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
         appendBootState(block, port, fc);
@@ -312,7 +312,7 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HostName);
-    appendRecordFields(block, fc.adapter, MAKER_AND_DRIVER);
+    appendFieldsAsAttributes(block, fc.adapter, MAKER_AND_DRIVER);
     if (kind == PortKind::Fcoe)
         appendFcoeModelAndVersions(block, *port);
     else if (const RM_STATUS failed = appendFcModelAndVersions(block, *port, fc))

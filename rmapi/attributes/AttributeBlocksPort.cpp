@@ -104,20 +104,20 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
     uint32_t type = FUNCTION_TYPE_FC;
     if (readPortFunctionType(port, type) == RM_STATUS_OK)
         block.addNumber32(FunctionType, type);
-    appendRecordFields(block, attributes, NAMES);
+    appendFieldsAsAttributes(block, attributes, NAMES);
     block.addNumber32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
-    appendRecordFields(block, attributes, ADDRESS);
+    appendFieldsAsAttributes(block, attributes, ADDRESS);
     // If the port can have a fixed speed, appendSupportedAndForcedSpeed() appends this attribute at the end of the
     // block.
     if (!canForceSpeed)
         block.addNumber32(PortSupportedSpeed, attributes.PortSupportedSpeed);
-    appendRecordFields(block, attributes, SIZES);
+    appendFieldsAsAttributes(block, attributes, SIZES);
     // For an FCoE function, the state and the speed of the link come from another source:
     // appendConvergedPortAttributes() appends them.
     if (isFcoe)
         return RM_STATUS_OK;
 
-    appendRecordFields(block, attributes, LINK);
+    appendFieldsAsAttributes(block, attributes, LINK);
     if (isSli4FcType(type))
         appendFecState(block, port, handle);
     if (canForceSpeed)

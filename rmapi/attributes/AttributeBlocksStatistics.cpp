@@ -20,7 +20,7 @@ enum Version { VERSION_1, VERSION_2 };
 }  // namespace
 
 template <auto MEMBER, typename Record>
-static uint64_t getCounter(const Record& record)
+static uint64_t getMemberAsUint64(const Record& record)
 {
     return uint64_t(record.*MEMBER);
 }
@@ -39,30 +39,34 @@ using PortCounters = HBA_PORTSTATISTICS;
 using AdapterCounters = AddlHbaStatistics;
 
 static constexpr Counter<PortCounters> PORT_COUNTERS[] = {
-    {{SecondsSinceLastReset, 1}, getCounter<&PortCounters::SecondsSinceLastReset>},
-    {{TxFrames, 6}, getCounter<&PortCounters::TxFrames>},
-    {{RxFrames, 7}, getCounter<&PortCounters::RxFrames>},
-    {{TxWords, 8}, getCounter<&PortCounters::TxWords>},
-    {{RxWords, 9}, getCounter<&PortCounters::RxWords>},
-    {{LIPCount, 12}, getCounter<&PortCounters::LIPCount>},
-    {{NOSCount, 13}, getCounter<&PortCounters::NOSCount>},
-    {{ErrorFrames, 14}, getCounter<&PortCounters::ErrorFrames>},
-    {{DumpedFrames, 15}, getCounter<&PortCounters::DumpedFrames>},
-    {{LinkFailures, 16}, getCounter<&PortCounters::LinkFailureCount>},
-    {{LossOfSync, 17}, getCounter<&PortCounters::LossOfSyncCount>},
-    {{LossOfSignal, 18}, getCounter<&PortCounters::LossOfSignalCount>},
-    {{PrimSeqProtErrs, 19}, getCounter<&PortCounters::PrimitiveSeqProtocolErrCount>},
-    {{InvalidTxWords, 20}, getCounter<&PortCounters::InvalidTxWordCount>},
-    {{InvalidCRCs, 21}, getCounter<&PortCounters::InvalidCRCCount>},
+    {{SecondsSinceLastReset, 1}, getMemberAsUint64<&PortCounters::SecondsSinceLastReset>},
+    {{TxFrames, 6}, getMemberAsUint64<&PortCounters::TxFrames>},
+    {{RxFrames, 7}, getMemberAsUint64<&PortCounters::RxFrames>},
+    {{TxWords, 8}, getMemberAsUint64<&PortCounters::TxWords>},
+    {{RxWords, 9}, getMemberAsUint64<&PortCounters::RxWords>},
+    {{LIPCount, 12}, getMemberAsUint64<&PortCounters::LIPCount>},
+    {{NOSCount, 13}, getMemberAsUint64<&PortCounters::NOSCount>},
+    {{ErrorFrames, 14}, getMemberAsUint64<&PortCounters::ErrorFrames>},
+    {{DumpedFrames, 15}, getMemberAsUint64<&PortCounters::DumpedFrames>},
+    {{LinkFailures, 16}, getMemberAsUint64<&PortCounters::LinkFailureCount>},
+    {{LossOfSync, 17}, getMemberAsUint64<&PortCounters::LossOfSyncCount>},
+    {{LossOfSignal, 18}, getMemberAsUint64<&PortCounters::LossOfSignalCount>},
+    {{PrimSeqProtErrs, 19}, getMemberAsUint64<&PortCounters::PrimitiveSeqProtocolErrCount>},
+    {{InvalidTxWords, 20}, getMemberAsUint64<&PortCounters::InvalidTxWordCount>},
+    {{InvalidCRCs, 21}, getMemberAsUint64<&PortCounters::InvalidCRCCount>},
 };
 
 static constexpr Counter<AdapterCounters> EXCHANGE_COUNTERS[] = {
-    {{ExCountOrig, 2}, getCounter<&AdapterCounters::exchangesOriginated>, &AdapterCounters::hasCounters},
-    {{ExCountResp, 3}, getCounter<&AdapterCounters::exchangesResponded>, &AdapterCounters::hasCounters},
-    {{TxSequences, 4}, getCounter<&AdapterCounters::sequencesSent>, &AdapterCounters::hasCounters},
-    {{RxSequences, 5}, getCounter<&AdapterCounters::sequencesReceived>, &AdapterCounters::hasCounters},
-    {{LinkStatusCount84, NO_TAG}, getCounter<&AdapterCounters::linkStatusCount84>, &AdapterCounters::hasLinkCounters},
-    {{LinkStatusCount88, NO_TAG}, getCounter<&AdapterCounters::linkStatusCount88>, &AdapterCounters::hasLinkCounters},
+    {{ExCountOrig, 2}, getMemberAsUint64<&AdapterCounters::exchangesOriginated>, &AdapterCounters::hasCounters},
+    {{ExCountResp, 3}, getMemberAsUint64<&AdapterCounters::exchangesResponded>, &AdapterCounters::hasCounters},
+    {{TxSequences, 4}, getMemberAsUint64<&AdapterCounters::sequencesSent>, &AdapterCounters::hasCounters},
+    {{RxSequences, 5}, getMemberAsUint64<&AdapterCounters::sequencesReceived>, &AdapterCounters::hasCounters},
+    {{LinkStatusCount84, NO_TAG},
+     getMemberAsUint64<&AdapterCounters::linkStatusCount84>,
+     &AdapterCounters::hasLinkCounters},
+    {{LinkStatusCount88, NO_TAG},
+     getMemberAsUint64<&AdapterCounters::linkStatusCount88>,
+     &AdapterCounters::hasLinkCounters},
 };
 
 // These counters count the same data as TxWords and RxWords, but in kilobytes.
@@ -72,14 +76,20 @@ static constexpr Counter<PortCounters> KILOBYTE_COUNTERS[] = {
 };
 
 static constexpr Counter<AdapterCounters> EXTENDED_COUNTERS[] = {
-    {{LinkTransitions, 22}, getCounter<&AdapterCounters::linkTransitions>, &AdapterCounters::hasLinkTransitions},
-    {{ActiveRPIs, 23}, getCounter<&AdapterCounters::activeRpis>, &AdapterCounters::hasCounters},
-    {{ActiveXRIs, 24}, getCounter<&AdapterCounters::activeXris>, &AdapterCounters::hasCounters},
-    {{ReceiveP_BSY, 25}, getCounter<&AdapterCounters::pBsyReceived>, &AdapterCounters::hasCounters},
-    {{ReceiveF_BSY, 26}, getCounter<&AdapterCounters::fBsyReceived>, &AdapterCounters::hasCounters},
-    {{PrimitiveSeqTimeouts, 27}, getCounter<&AdapterCounters::primitiveSeqTimeouts>, &AdapterCounters::hasLinkCounters},
-    {{ElasticBufOverruns, 28}, getCounter<&AdapterCounters::elasticBufOverruns>, &AdapterCounters::hasLinkCounters},
-    {{ArbitrationTimeouts, 29}, getCounter<&AdapterCounters::arbitrationTimeouts>, &AdapterCounters::hasLinkCounters},
+    {{LinkTransitions, 22}, getMemberAsUint64<&AdapterCounters::linkTransitions>, &AdapterCounters::hasLinkTransitions},
+    {{ActiveRPIs, 23}, getMemberAsUint64<&AdapterCounters::activeRpis>, &AdapterCounters::hasCounters},
+    {{ActiveXRIs, 24}, getMemberAsUint64<&AdapterCounters::activeXris>, &AdapterCounters::hasCounters},
+    {{ReceiveP_BSY, 25}, getMemberAsUint64<&AdapterCounters::pBsyReceived>, &AdapterCounters::hasCounters},
+    {{ReceiveF_BSY, 26}, getMemberAsUint64<&AdapterCounters::fBsyReceived>, &AdapterCounters::hasCounters},
+    {{PrimitiveSeqTimeouts, 27},
+     getMemberAsUint64<&AdapterCounters::primitiveSeqTimeouts>,
+     &AdapterCounters::hasLinkCounters},
+    {{ElasticBufOverruns, 28},
+     getMemberAsUint64<&AdapterCounters::elasticBufOverruns>,
+     &AdapterCounters::hasLinkCounters},
+    {{ArbitrationTimeouts, 29},
+     getMemberAsUint64<&AdapterCounters::arbitrationTimeouts>,
+     &AdapterCounters::hasLinkCounters},
 };
 
 // Appends the counters of a table. Leaves out the counter with the tag `excludedTag`: buildPortStatistics() excludes

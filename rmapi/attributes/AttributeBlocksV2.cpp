@@ -85,16 +85,16 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HOST_NAME);
-    appendRecordFields(block, fc.adapter, ADAPTER);
+    appendFieldsAsAttributes(block, fc.adapter, ADAPTER);
 
     // If the firmware versions cannot be read, the block ends here, but is still valid. It also ends here if the buffer
     // of the caller is full: then ok() returns false.
     Firmware firmware;
     if (!block.ok() || getAddlHbaAttributes(port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return block.finalStatus();
-    appendRecordFields(block, firmware, FIRMWARE);
+    appendFieldsAsAttributes(block, firmware, FIRMWARE);
     appendValue(block, FABRIC_NAME, fc.port.FabricName);
-    appendRecordFields(block, firmware, REVISIONS);
+    appendFieldsAsAttributes(block, firmware, REVISIONS);
 
     const int board = RizGetBoardNumber(port);
     if (board < 0)
@@ -145,6 +145,6 @@ RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* co
     if (const RM_STATUS failed = readPortAttributes(*port, __func__, attributes))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
-    appendRecordFields(block, attributes, PORT);
+    appendFieldsAsAttributes(block, attributes, PORT);
     return block.finalStatus();
 }

@@ -63,7 +63,7 @@ void appendExtendedAttributeSupport(AttributeWriter& block, const HBA_NAME& port
 //     constexpr RecordField<HBA_PORTATTRIBUTES> NAMES[] = {
 //         {PortNodeWWN, appendMemberAsAttribute<&HBA_PORTATTRIBUTES::NodeWWN>},
 //         ...
-//     appendRecordFields(block, attributes, NAMES);
+//     appendFieldsAsAttributes(block, attributes, NAMES);
 
 template <typename Record>
 struct RecordField {
@@ -103,7 +103,7 @@ void appendMemberAsAttribute(AttributeWriter& block, uint16_t tag, const Record&
 }
 
 template <typename Record, size_t N>
-void appendRecordFields(AttributeWriter& block, const Record& record, const RecordField<Record> (&fields)[N])
+void appendFieldsAsAttributes(AttributeWriter& block, const Record& record, const RecordField<Record> (&fields)[N])
 {
     for (const RecordField<Record>& field : fields)
         if (!field.validFlag || record.*field.validFlag)

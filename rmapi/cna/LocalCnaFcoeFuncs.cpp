@@ -190,7 +190,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
 
 // Sets `nameFlag` if the port may only log in at the fabric or switch with this name. An invalid name does not change
 // the flag.
-static void setOrClearNameFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
+static void updateNameRequiredFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
 {
     if (ValidateWwn(&name) != RM_STATUS_OK)
         return;
@@ -207,8 +207,8 @@ RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     if (const RM_STATUS failed = checkNotNullAndFindFcoeBoard(port, list, board))
         return failed;
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];  // the driver library supports only one entry
-    setOrClearNameFlag(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
-    setOrClearNameFlag(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
+    updateNameRequiredFlag(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
+    updateNameRequiredFlag(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
     entry.flags |= ALWAYS_SET;
 
     const KdlFcfConnectList wanted{.version = list->version,

@@ -5,7 +5,7 @@
 
 #include "common/Files.h"
 
-RM_STATUS checkVNTagConfigFile(rmvntagconfigInfo* info)
+RM_STATUS checkVNTagConfigPathAndSize(rmvntagconfigInfo* info)
 {
     constexpr off_t MIN_SIZE = 120, MAX_SIZE = 16320;  // of a VN-Tag configuration, in bytes
     if (!info)

@@ -8,4 +8,4 @@
 // - RM_STATUS_ERROR_INVALID_ARG if `info` is null or does not name a file;
 // - RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
 // - RM_STATUS_ERROR_INVALID_FILE if the file is too short or too long for a configuration.
-RM_STATUS checkVNTagConfigFile(rmvntagconfigInfo* info);
+RM_STATUS checkVNTagConfigPathAndSize(rmvntagconfigInfo* info);

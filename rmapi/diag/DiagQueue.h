@@ -31,7 +31,7 @@ public:
     HBA_NAME GetAdapterAddress() const { return m_port; }
     int GetBoardNumber() const { return m_board; }
     // Returns whether the port supports diagnostics. The first call reads this from the driver.
-    ReadResult<bool> HasDiagnostics();
+    ReadResult<bool> SupportsDiagnostics();
     // Returns RM_STATUS_OK if the port supports diagnostics, and unsupportedStatus if it does not. If this cannot be
     // read from the driver, returns the status of the failed read.
     RM_STATUS CheckDiagnosticsSupport(RM_STATUS unsupportedStatus);

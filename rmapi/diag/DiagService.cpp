@@ -17,7 +17,7 @@
 // When a process forks, its diagnostic tests and worker threads do not continue in the child process. So the child
 // creates a new service, and clears the marks of running tests.
 static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearRunningTestMarks);
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, forgetRunningTests);
 
 // Returns the diagnostics service of this process.
 CRizDiagnostics& gMainDiagnostic()
@@ -62,7 +62,7 @@ static RM_STATUS readDiagnosticsSupport(int board, bool& hasDiagnostics)
     return RM_STATUS_OK;
 }
 
-ReadResult<bool> CRizAdapterDiagnostic::HasDiagnostics()
+ReadResult<bool> CRizAdapterDiagnostic::SupportsDiagnostics()
 {
     return m_hasDiagnostics.getOrRead(
         [this](bool& hasDiagnostics) { return readDiagnosticsSupport(m_board, hasDiagnostics); });
@@ -70,7 +70,7 @@ ReadResult<bool> CRizAdapterDiagnostic::HasDiagnostics()
 
 RM_STATUS CRizAdapterDiagnostic::CheckDiagnosticsSupport(RM_STATUS unsupportedStatus)
 {
-    const ReadResult<bool> hasDiagnostics = HasDiagnostics();
+    const ReadResult<bool> hasDiagnostics = SupportsDiagnostics();
     if (!hasDiagnostics)
         return hasDiagnostics.status;
     return *hasDiagnostics ? RM_STATUS_OK : unsupportedStatus;

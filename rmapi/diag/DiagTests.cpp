@@ -119,7 +119,7 @@ bool CRizDiagBase::IsConverged() const
     return IsDrusselUsingBoardNum(m_board);
 }
 
-void CRizDiagBase::RecordIfFailed(RM_STATUS status)
+void CRizDiagBase::SetResultsToErrorIfFailed(RM_STATUS status)
 {
     if (status != RM_STATUS_OK && !isCanceled(m_results))
         setStatusIfFirstFailure(m_results, RM_DIAG_STATUS_ERROR);
@@ -153,7 +153,8 @@ void CRizDiagLoopbackTest::PerformTest()
     else if (kind == RM_DIAG_TEST_LOOPBACK)  // the internal loopback, which only Fibre Channel adapters have
         atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
     else
-        RecordIfFailed(RizCNALoopback(m_port, kind, m_cycles, m_stopOnError, m_infinite, m_pattern, &m_results));
+        SetResultsToErrorIfFailed(
+            RizCNALoopback(m_port, kind, m_cycles, m_stopOnError, m_infinite, m_pattern, &m_results));
 }
 
 // Any type other than RM_DIAG_LB_INTERNAL runs an external loopback. The kind in the results is always
@@ -215,13 +216,13 @@ void CRizDiagDownloadFW::PerformTest()
 
 void CRizDiagMDIOSelfTest::PerformTest()
 {
-    RecordIfFailed(IsConverged() ? RizCNAMDIOSelfTest(m_port, &m_results) : RM_STATUS_ERROR);
+    SetResultsToErrorIfFailed(IsConverged() ? RizCNAMDIOSelfTest(m_port, &m_results) : RM_STATUS_ERROR);
 }
 
 void CRizDiagTDRTest::PerformTest()
 {
     _RM_TDR_RESULTS unusedCopy{};  // RizCNATDRTest() also stores these values in m_results
-    RecordIfFailed(IsConverged() ? RizCNATDRTest(m_port, &m_results, &unusedCopy) : RM_STATUS_ERROR);
+    SetResultsToErrorIfFailed(IsConverged() ? RizCNATDRTest(m_port, &m_results, &unusedCopy) : RM_STATUS_ERROR);
 }
 
 // Traces the route to the destination (FTR stands for "frame trace route").

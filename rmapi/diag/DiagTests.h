@@ -85,7 +85,7 @@ protected:
     bool IsConverged() const;
     // Stores the first failure of the test. The management service may fail before it writes results, so a test of a
     // converged adapter must call this function.
-    void RecordIfFailed(RM_STATUS status);
+    void SetResultsToErrorIfFailed(RM_STATUS status);
 
     const HBA_NAME m_port;
     const uint32_t m_cycles;

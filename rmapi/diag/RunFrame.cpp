@@ -78,7 +78,7 @@ void ClearInUse(int board, RM_DIAG_TEST kind)
     runningTests[board] &= ~(1u << kind);
 }
 
-void clearRunningTestMarks()
+void forgetRunningTests()
 {
     std::ranges::fill(runningTests, 0);
 }

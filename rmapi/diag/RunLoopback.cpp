@@ -14,7 +14,7 @@
 // Failures of KDL_ConfigLoopback() after which a second call may succeed
 enum { CONFIG_FAILED = 1, CONFIG_TIMED_OUT = 2 };
 
-static bool canRetryConfigAfter(int result)
+static bool canRetryLoopbackConfigAfter(int result)
 {
     return result == CONFIG_FAILED || result == CONFIG_TIMED_OUT;
 }
@@ -40,7 +40,7 @@ static RM_DiagStatus convertResetResultToDiagStatus(int result)
 // RM_STATUS_ERROR_INVALID_ARG after an unknown failure.
 static RM_STATUS logConfigFailureAndConvertToRmStatus(int result, int mode)
 {
-    if (canRetryConfigAfter(result)) {
+    if (canRetryLoopbackConfigAfter(result)) {
         trace(TRACE_ADAPTER,
               "[Diag_RunLoopbackTest] KDL_ConfigLoopback failed (Status = %d, TestType = %d). Retrying...\n", result,
               mode);
@@ -111,7 +111,7 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     if (result == KDL_OK)
         return RM_STATUS_OK;
     const RM_STATUS status = logConfigFailureAndConvertToRmStatus(result, getLoopbackMode(internal));
-    if (canRetryConfigAfter(result) && !loopback.isTrunked())
+    if (canRetryLoopbackConfigAfter(result) && !loopback.isTrunked())
         return RM_STATUS(RetryConfigLoopback(board, internal, &results, loopback));
     setStatusIfFirstFailure(results, convertConfigFailureToDiagStatus(result));
     return status;
@@ -159,7 +159,7 @@ private:
     static constexpr int NOT_READY_RETRIES = 2, BUSY_RETRIES = 3;
 
     CycleResult prepareRetryOfFirstCycle();
-    CycleResult checkAndRecordCycleResult(uint32_t index, int result);
+    CycleResult checkReceivedDataOrRecordFailure(uint32_t index, int result);
     CycleResult compareSentAndReceivedData(uint32_t index);
     CycleResult recordFailureAndContinue(RM_DiagStatus status);
 
@@ -191,7 +191,7 @@ CycleResult LoopbackCycles::run(uint32_t index)
     m_isFirstCycle = false;
     m_busyCount = 0;
     ++atomicWord(m_results.ComplCycles);
-    return checkAndRecordCycleResult(index, result);
+    return checkReceivedDataOrRecordFailure(index, result);
 }
 
 // Handles an adapter that is not ready for the first cycle. The first call waits for the link, and the second call
@@ -228,7 +228,7 @@ RM_DiagStatus convertCycleResultToDiagStatus(int result)
     return RM_DIAG_STATUS_ERROR;
 }
 
-CycleResult LoopbackCycles::checkAndRecordCycleResult(uint32_t index, int result)
+CycleResult LoopbackCycles::checkReceivedDataOrRecordFailure(uint32_t index, int result)
 {
     switch (result) {
         case KDL_OK:

@@ -31,7 +31,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind);
 void ClearInUse(int board, RM_DIAG_TEST kind);
 // Removes all marks. A forked child process must call this function, because the tests of its parent do not run in the
 // child.
-void clearRunningTestMarks();
+void forgetRunningTests();
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind);
 
 // ---- The tests

@@ -22,9 +22,9 @@ static void process_dump_events(uint32_t board, void* data, uint32_t size)
     const RM_STATUS status = Dump_DriverDumpEpt(int(board), data, size);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA)
         return;
-    // Do not call the callback if the process is ending, which is when isNewWorkAllowed() returns false. The callback
-    // may need objects that are already destroyed.
-    if (!UncutWork::isNewWorkAllowed())
+    // Do not call the callback if the process is ending, which is when isNewUninterruptibleWorkAllowed() returns false.
+    // The callback may need objects that are already destroyed.
+    if (!UncutWork::isNewUninterruptibleWorkAllowed())
         return;
     const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
     notifyPortEvent(port, PORT_EVENT_DUMP, PORT_DUMPED, text.c_str());

@@ -24,7 +24,7 @@ constexpr uint8_t NO_OPTIONS = 0;
 
 // Returns the fields that are the same in all requests of a type. `revision` is the revision of the CT standard that
 // the receiver of these requests expects.
-static RequestForm getPreambleFieldsOfRequestType(uint8_t type)
+static RequestForm getPreambleValuesOfRequestType(uint8_t type)
 {
     switch (type) {
         case CT_GS3:
@@ -76,7 +76,7 @@ static RequestForm getPreambleFieldsOfRequestType(uint8_t type)
 
 uint32_t getCtHeaderSize(uint8_t type)
 {
-    return getPreambleFieldsOfRequestType(type).headerSize;
+    return getPreambleValuesOfRequestType(type).headerSize;
 }
 
 // ---- Buffers
@@ -122,7 +122,7 @@ RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32
         *request = nullptr;
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
-    const RequestForm form = getPreambleFieldsOfRequestType(type);
+    const RequestForm form = getPreambleValuesOfRequestType(type);
     // An unknown type is not an error. The caller then receives a request that contains only zeros.
     if (!form.revision)
         return RM_STATUS_OK;

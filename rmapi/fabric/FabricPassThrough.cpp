@@ -208,7 +208,7 @@ static std::set<Candidate> listAdaptersWithSlowOnesLast()
 
 // If a program loads the HBA API library again, the HBA API returns no adapters until GetNumberOfHbaAdapters() has been
 // called. This function calls it if the adapter is missing, and returns true in this case.
-static bool countAdaptersIfAdapterIsMissing(int hbaIndex)
+static bool countAdaptersIfMissingInHbaApi(int hbaIndex)
 {
     char name[256];
     if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK)
@@ -226,7 +226,7 @@ int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply,
     bool areAdaptersCounted = false;
     for (const auto& [isSlow, hbaIndex, board] : listAdaptersWithSlowOnesLast()) {
         if (!areAdaptersCounted)
-            areAdaptersCounted = countAdaptersIfAdapterIsMissing(hbaIndex);
+            areAdaptersCounted = countAdaptersIfMissingInHbaApi(hbaIndex);
         const Clock::time_point begin = Clock::now();
         if (sendThroughAdapter(OpenHbaAdapter(__func__, hbaIndex), request, size, reply, replySize))
             return RM_STATUS_OK;

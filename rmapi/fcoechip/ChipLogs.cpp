@@ -26,7 +26,7 @@ try {
 }
 
 // Returns the number in the header of a response, and skips the header.
-static uint16_t readCountOrIndexFromHeader(ByteReader& in)
+static uint16_t readNumberAndSkipHeader(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);
     const uint16_t number = in.u16le();
@@ -69,7 +69,7 @@ RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<Ch
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
         [&](ByteReader in) {
             logs.clear();
-            const uint16_t count = readCountOrIndexFromHeader(in);
+            const uint16_t count = readNumberAndSkipHeader(in);
             while (logs.size() < count && in.ok())
                 logs.push_back(readLogInfo(in));
             return in.ok();
@@ -82,7 +82,7 @@ RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLo
         uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = readCountOrIndexFromHeader(in);  // the index of the entry that the chip writes next
+            const uint16_t head = readNumberAndSkipHeader(in);  // the index of the entry that the chip writes next
             return readLogRingBuffer(in, info.entries, info.entrySize, head, log);
         });
 }

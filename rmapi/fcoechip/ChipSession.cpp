@@ -19,7 +19,7 @@ RM_STATUS checkChipFeature(int board, uint32_t feature)
     return isUnsupported ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-RM_STATUS readChipChannel(int board, uint32_t& channel)
+RM_STATUS readChipChannelNumber(int board, uint32_t& channel)
 {
     KdlVpdInfo vpd{.version = 1};
     if (TVXKDLGetVPD(board, &vpd, sizeof vpd) != KDL_OK)

@@ -32,7 +32,7 @@ private:
 RM_STATUS checkChipFeature(int board, uint32_t feature);
 // Reads which channel of the chip belongs to the port: 0 or 1. Do not use GetHbaChannelNumber() for this: it returns 0
 // after a failure, and channel 0 can belong to the other port.
-RM_STATUS readChipChannel(int board, uint32_t& channel);
+RM_STATUS readChipChannelNumber(int board, uint32_t& channel);
 
 // Puts the chip into maintenance mode, unless the port is online. `portState` receives the state of the port
 // (HBA_PORTSTATE_…). The caller must hold the semaphores of all ports of the adapter.

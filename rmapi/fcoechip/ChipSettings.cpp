@@ -14,12 +14,12 @@ static RM_STATUS readChipConfigurationOfPort(int board, ZozoviParams& params)
     ZozoviConfig config;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetConfig(board, &config))
         return failed;
-    // The printed text must not change. So it names GetHbaChannelNumber(), although readChipChannel() reads the channel
-    // now.
+    // The printed text must not change. So it names GetHbaChannelNumber(), although readChipChannelNumber() reads the
+    // channel now.
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nCalling GetHbaChannelNumber: Board=%d", board);
     uint32_t channel = 0;
-    if (const RM_STATUS failed = readChipChannel(board, channel))
+    if (const RM_STATUS failed = readChipChannelNumber(board, channel))
         return failed;
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\n Port=%d", channel);

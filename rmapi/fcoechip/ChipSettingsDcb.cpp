@@ -18,7 +18,7 @@ static constexpr uint32_t* NO_VERSION_FIELD = nullptr;
 // Calls commands() in a chip session, if the chip has firmware of the second generation. Writes the version field even
 // if the firmware is too old.
 template <typename Commands>
-static RM_STATUS runInChipSessionIfSecondGeneration(int board, uint32_t* versionField, Commands commands)
+static RM_STATUS checkChipFirmwareAndRunInSession(int board, uint32_t* versionField, Commands commands)
 {
     constexpr uint32_t RECORD_VERSION = 1;
     // This checks the adapter. The version of the chip's firmware can only be read in a chip session, see below.
@@ -33,14 +33,14 @@ static RM_STATUS runInChipSessionIfSecondGeneration(int board, uint32_t* version
     });
 }
 
-// Like runInChipSessionIfSecondGeneration(), but calls commands(channel). `channel` is the channel of the chip that
+// Like checkChipFirmwareAndRunInSession(), but calls commands(channel). `channel` is the channel of the chip that
 // belongs to the port.
 template <typename Commands>
 static RM_STATUS runInChipSessionWithChannelOfPort(int board, uint32_t* versionField, Commands commands)
 {
-    return runInChipSessionIfSecondGeneration(board, versionField, [&] {
+    return checkChipFirmwareAndRunInSession(board, versionField, [&] {
         uint32_t channel = 0;
-        const RM_STATUS failed = readChipChannel(board, channel);
+        const RM_STATUS failed = readChipChannelNumber(board, channel);
         return failed ? failed : commands(channel);
     });
 }
@@ -50,7 +50,7 @@ static RM_STATUS runInChipSessionWithChannelOfPort(int board, uint32_t* versionF
 // Reads two additional settings of the chip: the PFC flag and the DCBX mode.
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return runInChipSessionIfSecondGeneration(board, /* output */ &params->version, [&]() -> RM_STATUS {
+    return checkChipFirmwareAndRunInSession(board, /* output */ &params->version, [&]() -> RM_STATUS {
         // The response has 8 bytes, but the chip only accepts a buffer size of 12 bytes. So `mode` has a second
         // element, in case the chip really writes 12 bytes.
         constexpr uint32_t ACCEPTED_BUFFER_SIZE = 12;
@@ -69,8 +69,8 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 // Enables (1) or disables (0) priority flow control (PFC).
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runInChipSessionIfSecondGeneration(board, NO_VERSION_FIELD,
-                                              [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
+    return checkChipFirmwareAndRunInSession(board, NO_VERSION_FIELD,
+                                            [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
@@ -78,7 +78,7 @@ RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 // Reads the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return runInChipSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
+    return checkChipFirmwareAndRunInSession(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
@@ -114,7 +114,7 @@ static bool arePriorityGroupsValid(const EtsPgSetting& groups)
 // Changes the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return runInChipSessionIfSecondGeneration(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
+    return checkChipFirmwareAndRunInSession(board, NO_VERSION_FIELD, [&]() -> RM_STATUS {
         if (!arePriorityGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         // The record of the caller has the same format as the arguments of the command.

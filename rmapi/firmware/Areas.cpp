@@ -24,8 +24,8 @@ static bool isProgramForOtherAdapters(uint32_t result)
 // ---- Checks before the adapter is changed
 
 // Checks the programs of a DWC image. Returns IMAGE_INCOMPATIBLE if none of them is for this adapter.
-static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image,
-                              bool writesBesideOldPrograms)
+static uint32_t checkProgramsInImage(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image,
+                                     bool writesBesideOldPrograms)
 {
     bool hasNeededProgram = false;
     ProgramWalker programs = findProgramsInImage(file, image);
@@ -72,7 +72,7 @@ static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const
     if (isWrittenAsWhole && image.bodySize() > image.header.Area_Size)
         return IMAGE_INCOMPATIBLE;
     if (image.hasPrograms())
-        return checkPrograms(rules, file, image, writesBesideOldPrograms);
+        return checkProgramsInImage(rules, file, image, writesBesideOldPrograms);
     // The adapter expects at least two pieces of data: a first piece and a last piece. A smaller image must be refused
     // before the area is erased.
     if (image.bodySize() <= FlashCommand::PIECE_SIZE)

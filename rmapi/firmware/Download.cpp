@@ -65,7 +65,7 @@ private:
     bool downloadIfLockIsHeld(const Lock& lock, RM_STATUS& status);
     FirmwareVersions readNewFirmwareVersions() const;
     void logSuccess(const char* content, const std::string& oldVersion, const std::string& newVersion) const;
-    void logFailure(const char* content, const std::string& oldVersion, RM_STATUS status) const;
+    void logUpdateFailure(const char* content, const std::string& oldVersion, RM_STATUS status) const;
 
     const HBA_NAME m_port;
     const char* const m_path;
@@ -132,9 +132,9 @@ RM_STATUS PortDownload::waitForPortAndDownload()
 {
     constexpr int ATTEMPTS = 90;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
-    // UncutWork::isNewWorkAllowed() returns false if the process or the library is ending. Then the download must not
-    // begin.
-    for (int attempt = 0; attempt < ATTEMPTS && UncutWork::isNewWorkAllowed(); ++attempt) {
+    // UncutWork::isNewUninterruptibleWorkAllowed() returns false if the process or the library is ending. Then the
+    // download must not begin.
+    for (int attempt = 0; attempt < ATTEMPTS && UncutWork::isNewUninterruptibleWorkAllowed(); ++attempt) {
         if (downloadIfPortIsFree(status))
             break;
         trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: ERROR: could not acquire semaphore: handle=%x, retryCount=%d",
@@ -177,7 +177,7 @@ void PortDownload::logSuccess(const char* content, const std::string& oldVersion
                   getPathForLog(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
 }
 
-void PortDownload::logFailure(const char* content, const std::string& oldVersion, RM_STATUS status) const
+void PortDownload::logUpdateFailure(const char* content, const std::string& oldVersion, RM_STATUS status) const
 {
     CRM_SystemLog(LOG_ERR,
                   "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
@@ -199,9 +199,9 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
     }
     if (!isFirmwareWritten(status)) {
         if (hasFirmware)
-            logFailure("firmware", m_oldVersions.firmware, status);
+            logUpdateFailure("firmware", m_oldVersions.firmware, status);
         if (hasBootCode)
-            logFailure("bootcode", m_oldVersions.bootCode, status);
+            logUpdateFailure("bootcode", m_oldVersions.bootCode, status);
         return;
     }
     const FirmwareVersions newVersions = readNewFirmwareVersions();
@@ -224,7 +224,7 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
     }
     // An exit of the process must not interrupt a download (see UncutWork.h). So if the process or the library is
     // already ending, no download begins, as if the port were in use.
-    if (!UncutWork::isNewWorkAllowed())
+    if (!UncutWork::isNewUninterruptibleWorkAllowed())
         return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
     if (const RM_STATUS failed = download.checkDownloadSupportAndReadVersions())

@@ -149,7 +149,7 @@ constexpr struct {
 // Returns RM_STATUS_CHANGES_WAIT if settings of the adapter were changed that take effect only after a reset, and
 // otherwise RM_STATUS_OK. Called when the new firmware itself needs no reset. The trace calls the settings "SRB
 // changes".
-RM_STATUS checkSettingsWaitingForReset(int board)
+RM_STATUS checkNoSettingsWaitForReset(int board)
 {
     constexpr size_t CHANGES_OFFSET = 1, VERSION_OFFSET = 3;
     constexpr uint8_t SETTINGS_CHANGED = 0x01, SUPPORTS_VERSION_1 = 0x80;
@@ -179,7 +179,7 @@ ResetDecision decideResetAndDownloadResult(int board, const BoardKind& kind, uin
         }
     }
     if (downloadResult == RM_STATUS_OK && kind.isNewerFc)
-        return {NO_RESET, checkSettingsWaitingForReset(board)};
+        return {NO_RESET, checkNoSettingsWaitForReset(board)};
     // If an earlier download was interrupted, some parts of the firmware may still be incomplete, because this file did
     // not contain them. The adapter would not start again after a reset.
     const uint8_t incompleteParts = downloadResult == RM_STATUS_OK ? findHalfWrittenFirmwareParts(board) : uint8_t{0};

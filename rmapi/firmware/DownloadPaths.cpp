@@ -115,8 +115,8 @@ static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t&
 }
 
 // Writes a file with one or more absolute images. An absolute image has a fixed address in flash.
-static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind, FILE* file, int checksumKind,
-                                       uint8_t& signedFlag)
+static uint32_t downloadFixedAddressImages(const FirmwareRules& rules, FileKind kind, FILE* file, int checksumKind,
+                                           uint8_t& signedFlag)
 {
     const auto download = [&] {
         ProgramList newPrograms;  // StartAbsDownload2Mb() needs this list only while it runs
@@ -154,10 +154,10 @@ static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFl
         return static_cast<uint32_t>(MBX_READ_FAILED);
     return imageShape == IMAGE_RELATIVE
                ? downloadProgram(rules, file.get(), signedFlag)
-               : downloadAbsoluteImages(rules, fileKindByExtension(path), file.get(), checksumKind, signedFlag);
+               : downloadFixedAddressImages(rules, fileKindByExtension(path), file.get(), checksumKind, signedFlag);
 }
 
-static uint32_t downloadToOlderAdapter(int board, const char* path)
+static uint32_t downloadFirmwareToOlderAdapter(int board, const char* path)
 {
     // If the family of the adapter is unknown, the checks in Compatibility.h would accept every program. So the
     // download must fail before these checks.
@@ -231,5 +231,5 @@ uint32_t UpdateDraxilFirmware(int board, const char* path)
         return downloadGrpFile(board, path);
     if (adapter.isConverged && kind == (adapter.isNewerConverged ? KIND_GRP : KIND_UFI))
         return DownloadCNAFirmware(board, path);
-    return adapter.isOlderFc ? downloadToOlderAdapter(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
+    return adapter.isOlderFc ? downloadFirmwareToOlderAdapter(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
 }

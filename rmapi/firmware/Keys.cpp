@@ -140,7 +140,7 @@ static bool listKeysMissingOnAdapter(const KekEntry* target, const std::string& 
 }
 
 // Copies a key of the table, and fills in its secret parts. Returns false if the installation does not have them.
-static bool copyKeyWithSecrets(const KekEntry* tableEntry, KekEntry& entry)
+static bool copyFirmwareKeyWithSecrets(const KekEntry* tableEntry, KekEntry& entry)
 {
     const auto index = tableEntry - gADL_KEK_Data;
     const std::string name = DOWNLOAD_KEY + std::to_string(index);  // the name of the secret, such as "DownloadKek1"
@@ -154,7 +154,7 @@ static uint32_t installKeys(uint32_t board, const std::vector<const KekEntry*>& 
     KekEntry entries[KEK_COUNT];
     uint32_t failed = 0;
     for (size_t i = 0; i < missingKeys.size() && !failed; ++i)
-        failed = copyKeyWithSecrets(missingKeys[i], entries[i]) ? 0 : KEY_FAILED;
+        failed = copyFirmwareKeyWithSecrets(missingKeys[i], entries[i]) ? 0 : KEY_FAILED;
     for (size_t i = 0; i < missingKeys.size() && !failed; ++i)
         failed = SetDownloadKek(board, &entries[i]);
     explicit_bzero(entries, sizeof entries);

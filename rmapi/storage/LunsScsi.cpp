@@ -91,7 +91,7 @@ static constexpr uint8_t UNTOUCHED = 0xFF;
 
 // Describes a reply for copyScsiReplyToBuffer(). `receivedLength` is 0 if there is no reply. It is not known how many
 // bytes the target has sent, so assume that none were lost.
-static ReceivedScsiData makeReceivedData(const void* bytes, size_t receivedLength)
+static ReceivedScsiData makeReceivedScsiData(const void* bytes, size_t receivedLength)
 {
     return {.bytes = bytes, .receivedLength = receivedLength, .length = receivedLength};
 }
@@ -123,7 +123,7 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
         return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
     // The HBA API does not report how many bytes have arrived. But a reply would have changed the first byte.
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
-    return copyScsiReplyToBuffer(ScsiData::Inquiry, makeReceivedData(data, arrived), {response, length});
+    return copyScsiReplyToBuffer(ScsiData::Inquiry, makeReceivedScsiData(data, arrived), {response, length});
 }
 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
@@ -144,8 +144,8 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     if (status != HBA_STATUS_OK)
         return convertFailureAndCopySenseData(status, senseData, sense, senseLength);
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
-    if (const RM_STATUS failed =
-            copyScsiReplyToBuffer(ScsiData::Capacity, makeReceivedData(data, arrived), {capacity, sizeof *capacity}))
+    if (const RM_STATUS failed = copyScsiReplyToBuffer(ScsiData::Capacity, makeReceivedScsiData(data, arrived),
+                                                       {capacity, sizeof *capacity}))
         return failed;
     // The number of the last block needs 64 bits, which only the next command returns. If this command fails, the
     // capacity does not change.
@@ -332,7 +332,7 @@ static RM_STATUS checkVirtualPortReply(int result, ScsiData kind, const ScsiBuff
         return RM_STATUS_ERROR_CHECK_CONDITION;
     const uint32_t arrived = std::min(received, response.size);
     // The reply is already in the buffer. So this call only checks it, and clears the rest of the buffer.
-    return copyScsiReplyToBuffer(kind, makeReceivedData(response.bytes, arrived), response);
+    return copyScsiReplyToBuffer(kind, makeReceivedScsiData(response.bytes, arrived), response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,

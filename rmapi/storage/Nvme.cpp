@@ -265,7 +265,7 @@ struct Namespace {
 
 // Returns the name of the device that users see for a namespace. With multipathing, each path has a hidden device, such
 // as "nvme0c1n1". The visible device "nvme0n1" combines all paths.
-std::string findVisibleDeviceName(const std::string& directory, const std::string& name)
+std::string convertToVisibleDeviceName(const std::string& directory, const std::string& name)
 {
     // The letter "c" begins the number of the path, and the letter "n" after it begins the number of the namespace.
     // Capital letters are accepted too, but the kernel uses small ones.
@@ -286,7 +286,8 @@ bool readNvmeNamespace(const std::string& controller, const std::string& name, N
     if (!readAttribute(directory + "nsid", id) || !readAttribute(directory + "queue/physical_block_size", physical) ||
         !readAttribute(directory + "queue/logical_block_size", logical) || !readAttribute(directory + "size", sectors))
         return false;
-    found.device = findVisibleDeviceName(directory, name);  // never a hidden device, which stands for a single path
+    found.device =
+        convertToVisibleDeviceName(directory, name);  // never a hidden device, which stands for a single path
     found.id = uint32_t(strtoul(id.c_str(), nullptr, 10));
     found.size = strtoull(sectors.c_str(), nullptr, 10) * SECTOR_SIZE;
     // The API reports the physical block size. If this is unknown (0), it reports the logical size, or else

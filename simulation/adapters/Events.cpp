@@ -36,7 +36,7 @@ void wakeEventReaders(EventRing& events)
 
 // Returns the registered listeners. The list is a static variable of this function, because listeners register
 // themselves while the libraries are being loaded. A global variable may not exist yet at that time.
-std::vector<ChangeListener>& getChangeListeners()
+std::vector<ChangeListener>& getPortChangeListeners()
 {
     static std::vector<ChangeListener> registered;
     return registered;
@@ -46,12 +46,12 @@ std::vector<ChangeListener>& getChangeListeners()
 
 OnChange::OnChange(ChangeListener listener)
 {
-    getChangeListeners().push_back(listener);
+    getPortChangeListeners().push_back(listener);
 }
 
 void notifyChange(Port& port, Change change, uint32_t value)
 {
-    for (ChangeListener listener : getChangeListeners())
+    for (ChangeListener listener : getPortChangeListeners())
         listener(port, change);
 
     const Store& store = *Store::get();

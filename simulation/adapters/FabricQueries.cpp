@@ -61,7 +61,7 @@ bool readPortName(ByteReader& request, uint8_t (&name)[8])
 
 // Replies with the route from this port to one of its targets. Each switch on the route has three names, and a number
 // for each name.
-CtReject replyRouteToTarget(Port& port, ByteReader& request, ByteWriter& reply)
+CtReject replyFabricRouteToTarget(Port& port, ByteReader& request, ByteWriter& reply)
 {
     uint8_t source[8], destination[8];
     constexpr uint32_t FIRST_WORD = 1;  // each request for a route begins with this word
@@ -87,7 +87,7 @@ CtReject replyRouteToTarget(Port& port, ByteReader& request, ByteWriter& reply)
 }
 
 const CtHandler priorityLevelsHandler(CT_FABRIC_OBJECTS, GET_FABRIC_OBJECT, replyFabricPriorityLevels);
-const CtHandler routeHandler(CT_FABRIC_TRACE, TRACE_ROUTE, replyRouteToTarget);
+const CtHandler routeHandler(CT_FABRIC_TRACE, TRACE_ROUTE, replyFabricRouteToTarget);
 
 }  // namespace
 }  // namespace sim

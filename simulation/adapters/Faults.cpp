@@ -132,19 +132,19 @@ void setDefaultFailureOfCall(Fault& fault, std::string_view call, int command)
 }
 
 // An outage is a fault that applies to all functions and commands.
-bool isOutage(const Slot& slot)
+bool isFaultForAllCalls(const Slot& slot)
 {
     return !slot.call[0] && slot.fault.command < 0;
 }
 
-void turnIntoOutage(Slot& slot)
+void extendFaultToAllCalls(Slot& slot)
 {
     slot.call[0] = 0;
     slot.fault.command = -1;
 }
 
 // Counts a call to which the fault in this slot applies. After the last of these calls, removes the fault.
-void countAffectedCall(Slot& slot)
+void countCallAndRemoveUsedUpFault(Slot& slot)
 {
     if (slot.fault.blocksCall) {
         slot.hasWaitingCall = true;  // the call waits until the test removes the fault
@@ -169,14 +169,14 @@ int findFaultAndCountCall(FaultState& state, int board, const char* call, int co
             continue;
         }
         if (slot.fault.startsOutage)
-            turnIntoOutage(slot);  // from now on, the fault applies to all functions and commands
+            extendFaultToAllCalls(slot);  // from now on, the fault applies to all functions and commands
         fault = slot.fault;
         fault.call = call;
         // Each function reports a failure in its own way. So the results of an outage depend on the function.
-        if (isOutage(slot) && !fault.callTakesEffect)
+        if (isFaultForAllCalls(slot) && !fault.callTakesEffect)
             setDefaultFailureOfCall(fault, call, command);
         const int number = slot.number;
-        countAffectedCall(slot);  // can free the slot
+        countCallAndRemoveUsedUpFault(slot);  // can free the slot
         return number;
     }
     return 0;

@@ -108,7 +108,7 @@ HBA_PORTSTATE readPortState(const Port& port)
     return showsDiagnostics ? HBA_PORTSTATE_DIAGNOSTICS : HBA_PORTSTATE_LINKDOWN;
 }
 
-void fillProtocols(HBA_PORTATTRIBUTES& attributes)
+void fillFcProtocols(HBA_PORTATTRIBUTES& attributes)
 {
     attributes.PortSupportedClassofService = CLASS_3;
     for (unsigned type : {FC4_FCP, FC4_CT}) {
@@ -162,7 +162,7 @@ void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     memcpy(attributes.NodeWWN.wwn, port->wwnn, sizeof port->wwnn);
     memcpy(attributes.PortWWN.wwn, port->wwpn, sizeof port->wwpn);
     attributes.PortState = readPortState(port);
-    fillProtocols(attributes);
+    fillFcProtocols(attributes);
     copyText(attributes.PortSymbolicName, formatSymbolicName(port));
     if (port->scsiHost >= 0)
         copyText(attributes.OSDeviceName, "/sys/class/scsi_host/host" + std::to_string(port->scsiHost));
@@ -187,7 +187,7 @@ void fillHbaPortAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES&
     attributes.PortFcId = remote.fcId;
     attributes.PortType = HBA_PORTTYPE_NPORT;
     attributes.PortState = HBA_PORTSTATE_ONLINE;
-    fillProtocols(attributes);
+    fillFcProtocols(attributes);
     copyText(attributes.PortSymbolicName, remote.name);
     parseWwn(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
 }

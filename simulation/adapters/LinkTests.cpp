@@ -45,7 +45,7 @@ LinkState getLinkStateWithoutTests(const Port& port)
     return tests.isRunning && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
 }
 
-void updateLinkStateForTests(Port& port)
+void updateLinkStateForLinkTests(Port& port)
 {
     LinkTests& tests = getLinkTests(port);
     const uint8_t mode = tests.loopbackMode();

@@ -30,11 +30,11 @@ struct LinkTests {
 };
 
 // Returns the tests of a port. Keep the port locked as long as you use them. After a change, call
-// updateLinkStateForTests().
+// updateLinkStateForLinkTests().
 LinkTests& getLinkTests(const Port& port);
 // Brings the link into the state that the current tests require. An external loopback works only if the port has a
 // loopback plug, which the scenario says with "loopback-plug = 1".
-void updateLinkStateForTests(Port& port);
+void updateLinkStateForLinkTests(Port& port);
 // Returns the state that the link would have without any test.
 LinkState getLinkStateWithoutTests(const Port& port);
 

@@ -110,7 +110,7 @@ bool setTextMember(PortState& state, const std::string& written)
 }
 
 // Parses a complete name of a port or node, such as 10:00:02:d0:f0:00:00:01, or only its first two bytes. In the second
-// case, replaceZeroNameBytes() later adds the other bytes.
+// case, fillMissingWwnBytes() later adds the other bytes.
 template <auto Member>
 bool setWwnMember(PortState& state, const std::string& value)
 {
@@ -124,7 +124,7 @@ bool setWwnMember(PortState& state, const std::string& value)
 
 // Replaces the first two bytes of a name if both are zero, and the last six bytes if all six are zero. The new bytes
 // are those of the default name.
-void replaceZeroNameBytes(uint8_t (&name)[8], uint64_t defaultName)
+void fillMissingWwnBytes(uint8_t (&name)[8], uint64_t defaultName)
 {
     uint8_t defaultBytes[8];
     storeBe(defaultBytes, defaultName);
@@ -518,10 +518,10 @@ void Reader::setDefaultAddressesAndNames(PortState& state, int portNumber)
     const uint64_t unique =
         uint64_t{MAKER_COMPANY_ID} << 24 | (m_hostNumber * NAMES_PER_HOST + static_cast<uint32_t>(index));
     constexpr uint64_t FIRST_WWPN_BYTES = 0x1000ull << 48, FIRST_WWNN_BYTES = 0x2000ull << 48;
-    replaceZeroNameBytes(state.factoryWwpn, FIRST_WWPN_BYTES | unique);
-    replaceZeroNameBytes(state.factoryWwnn, FIRST_WWNN_BYTES | unique);
-    replaceZeroNameBytes(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
-    replaceZeroNameBytes(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
+    fillMissingWwnBytes(state.factoryWwpn, FIRST_WWPN_BYTES | unique);
+    fillMissingWwnBytes(state.factoryWwnn, FIRST_WWNN_BYTES | unique);
+    fillMissingWwnBytes(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
+    fillMissingWwnBytes(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
 
 // Returns the description of a value that is the same for both ports, although it must be unique, or null. Negative

@@ -156,7 +156,7 @@ public:
 
     void writeScsiHostFiles() const;
     void updateRemotePortFiles() const;
-    void replaceNvmeControllerFiles() const;
+    void recreateNvmeControllerFiles() const;
     void resetQueueDepths() const;
 
 private:
@@ -273,7 +273,7 @@ void PortFiles::writeNvmeControllerFiles(const Target& target, uint32_t number, 
     }
 }
 
-void PortFiles::replaceNvmeControllerFiles() const
+void PortFiles::recreateNvmeControllerFiles() const
 {
     Store& store = *Store::get();
     auto& controllers = store.record<SysfsState>("sysfs").controllers;
@@ -344,7 +344,7 @@ void updateSysfs(Port& port, Change change)
     if (currentHash != writtenHash) {
         files.writeScsiHostFiles();
         files.updateRemotePortFiles();
-        files.replaceNvmeControllerFiles();
+        files.recreateNvmeControllerFiles();
         writtenHash = currentHash;
     } else if (change == Change::Created) {  // a test has reset the adapters
         files.resetQueueDepths();

@@ -187,7 +187,7 @@ static timespec convertToRealMonotonicTime(clockid_t clock, const timespec& time
 
 // Returns the clock of a condition variable, which no function reports. The deadline shows it: CLOCK_MONOTONIC has far
 // fewer seconds than CLOCK_REALTIME, which counts from 1970.
-static clockid_t findClockOfDeadline(const timespec& deadline)
+static clockid_t guessClockOfDeadline(const timespec& deadline)
 {
     constexpr time_t YEAR_2001 = 1000000000;
     return deadline.tv_sec > YEAR_2001 ? CLOCK_REALTIME : CLOCK_MONOTONIC;
@@ -342,7 +342,7 @@ int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, co
 {
     // The program has chosen the clock when it created the condition variable. No function reports this clock, but the
     // size of the deadline shows which one it is.
-    return pthread_cond_clockwait(condition, mutex, findClockOfDeadline(*time), time);
+    return pthread_cond_clockwait(condition, mutex, guessClockOfDeadline(*time), time);
 }
 
 // Waits for the mutex, but not longer than until `clock` shows this time on the simulated host.

@@ -151,14 +151,14 @@ StatusCode setProfileId(Node& controller, uint32_t id);
 // Each text in `protocolsOfPorts` contains the protocols for the functions of a port, separated by ",". An empty
 // protocol leaves the function unchanged.
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> protocolsOfPorts);
-// These two functions change one function or one port in the profile. Call updateRebootRequired() afterwards.
+// These two functions change one function or one port in the profile. Call updateRebootRequiredFlag() afterwards.
 StatusCode setProtocolInProfile(Node& function, const std::string& protocol);  // ignores case; "ROCE" means "NIC+RoCE"
 StatusCode setChannelModeInProfile(Node& port, const std::string& mode);
 // Sets the limit for the PCI function numbers of the adapter. Uses the default limit if `number` is empty.
-StatusCode setHighestFunctionNumber(Node& controller, std::optional<uint32_t> number);
+StatusCode setFunctionNumberLimit(Node& controller, std::optional<uint32_t> number);
 void restoreFactoryProfile(Node& controller);
 // Sets the property "RebootRequired", which says whether the configured profile differs from the active one.
-void updateRebootRequired(Node& controller);
+void updateRebootRequiredFlag(Node& controller);
 
 // Selects a link configuration, or the default one if `id` is empty.
 StatusCode selectLinkConfigOrDefault(Node& controller, std::optional<uint32_t> id);

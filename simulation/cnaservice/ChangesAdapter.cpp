@@ -103,7 +103,7 @@ StatusCode configureChannelMode(Node& controller, const std::string& mode)
     if (const Node* profile = controller.find(CONFIGURED)) {
         for (Node* port : profile->childrenOfType("Port"))
             setChannelModeInProfile(*port, newPortMode);
-        updateRebootRequired(controller);
+        updateRebootRequiredFlag(controller);
     }
     return DONE;
 }
@@ -198,7 +198,7 @@ StatusCode setProfileId(Node& controller, uint32_t id)
     controller.at(CONFIGURED).setNumber("ProfileId", id);
     for (const Node* port : controller.at(CONFIGURED).childrenOfType("Port"))
         assignProtocolsToFunctions(*profile, *port);
-    updateRebootRequired(controller);
+    updateRebootRequiredFlag(controller);
     return DONE;
 }
 
@@ -224,11 +224,11 @@ StatusCode setPortProtocols(Node& controller, std::span<const std::string> proto
     }
     for (const auto& [function, protocol] : changes)
         setProtocolInProfile(*function, protocol);
-    updateRebootRequired(controller);
+    updateRebootRequiredFlag(controller);
     return DONE;
 }
 
-StatusCode setHighestFunctionNumber(Node& controller, std::optional<uint32_t> number)
+StatusCode setFunctionNumberLimit(Node& controller, std::optional<uint32_t> number)
 {
     constexpr uint32_t HIGHEST_WITHOUT_ARI = 7;  // higher numbers require the PCI feature ARI
     Node& profile = controller.at(CONFIGURED);
@@ -244,7 +244,7 @@ StatusCode setHighestFunctionNumber(Node& controller, std::optional<uint32_t> nu
             if (function->flag("State") && function->number("FunctionNumber") > highestNumber)
                 return OUT_OF_RANGE;
     profile.setNumber("MaxFunctionNumber", highestNumber);
-    updateRebootRequired(controller);
+    updateRebootRequiredFlag(controller);
     return DONE;
 }
 
@@ -257,7 +257,7 @@ static bool isSameProfile(const Node& one, const Node& other)
     return one.properties() == other.properties() && hasSameChildren("Port") && hasSameChildren("Function");
 }
 
-void updateRebootRequired(Node& controller)
+void updateRebootRequiredFlag(Node& controller)
 {
     const bool isRequired = !isSameProfile(controller.at(ACTIVE), controller.at(CONFIGURED));
     controller.set("ProfileManagement/RebootRequired", isRequired ? "Yes" : "No");
@@ -266,7 +266,7 @@ void updateRebootRequired(Node& controller)
 void restoreFactoryProfile(Node& controller)
 {
     controller.at(CONFIGURED).copyPropertiesAndChildrenFrom(controller.at("ProfileManagement/.FactoryProfile"));
-    updateRebootRequired(controller);
+    updateRebootRequiredFlag(controller);
 }
 
 // ---- Link configurations and personalities
@@ -323,7 +323,7 @@ void reboot(Node& root)
                 controller->set(setting.active, controller->text(setting.configured));
         if (const Node* profile = controller->find(CONFIGURED)) {
             controller->at(ACTIVE).copyPropertiesAndChildrenFrom(*profile);
-            updateRebootRequired(*controller);
+            updateRebootRequiredFlag(*controller);
         }
     }
 }

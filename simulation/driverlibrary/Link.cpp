@@ -33,7 +33,7 @@ uint16_t bringLinkDown(Port& port, Mailbox&)
 const MailboxHandler handlers[] = {{INIT_LINK, bringLinkUp}, {DOWN_LINK, bringLinkDown}};
 
 // Returns the KDL_LINK_ number by which the driver reports the state of the link.
-uint8_t getReportedLinkState(const Port& port)
+uint8_t getLinkStateReportedByDriver(const Port& port)
 {
     switch (port->link) {
         case LinkState::Up:
@@ -89,7 +89,7 @@ int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
             return KDL_FAILED;
         fillWithMeaninglessBytes(*info);  // the real driver sets only the members below
         info->portId = port->link == LinkState::Up ? port->fcId : 0;
-        info->linkState = getReportedLinkState(port);
+        info->linkState = getLinkStateReportedByDriver(port);
         uint8_t& count = info->loopMap[0];
         count = 0;
         std::istringstream map(port.setting("loop-map"));

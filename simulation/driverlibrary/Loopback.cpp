@@ -56,7 +56,7 @@ int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
         return KDL_NOT_READY;
     loopback = static_cast<uint8_t>(mode);
     // The state of the link depends on the loopback mode.
-    updateLinkStateForTests(port);
+    updateLinkStateForLinkTests(port);
     return KDL_OK;
 }
 
@@ -123,7 +123,7 @@ int KDL_EndLoopback(int board)
         LinkTests& tests = getLinkTests(port);
         tests.loopback = KDL_LOOPBACK_OFF;
         std::ranges::fill(tests.linkLoopback, KDL_LOOPBACK_OFF);
-        updateLinkStateForTests(port);
+        updateLinkStateForLinkTests(port);
         return KDL_OK;
     });
 }

@@ -170,7 +170,7 @@ ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 
 // Like runCallOrSimulateFault(), but runs work(lun) with the LUN whose name is in the record. Returns UNKNOWN_OBJECT if
 // there is no such LUN.
-static int32_t runOnLun(const uint8_t* record, auto work, const char* exportedFunction = __builtin_FUNCTION())
+static int32_t findLunAndRun(const uint8_t* record, auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const auto findAndWork = [&]() -> int32_t {
         const auto found = state.luns.find(readName(record));
@@ -192,7 +192,7 @@ ENTRY int32_t RizSec_UnprovisionELun(const uint8_t* lun)
 // `record` contains the name of the LUN.
 ENTRY int32_t RizSec_ShredELun(const uint8_t* record)
 {
-    return runOnLun(record, [](Lun& lun) {
+    return findLunAndRun(record, [](Lun& lun) {
         lun.isShredded = true;
         return DONE;
     });
@@ -203,7 +203,7 @@ ENTRY int32_t RizSec_AssociateELun(const char* association, const uint8_t* recor
 {
     if (!record)
         return runCallOrSimulateFault([&] { state.luns[association].association = association; });
-    return runOnLun(record, [&](Lun& lun) {
+    return findLunAndRun(record, [&](Lun& lun) {
         lun.association = association;
         return DONE;
     });
@@ -211,12 +211,12 @@ ENTRY int32_t RizSec_AssociateELun(const char* association, const uint8_t* recor
 
 ENTRY int32_t RizSec_ExportELunAssociation(const uint8_t* record, const char* file)
 {
-    return runOnLun(record, [&](Lun& lun) { return writeFile(file, lun.association); });
+    return findLunAndRun(record, [&](Lun& lun) { return writeFile(file, lun.association); });
 }
 
 ENTRY int32_t RizSec_GetELunStatus(const uint8_t* record, uint32_t* status)
 {
-    return runOnLun(record, [&](Lun& lun) {
+    return findLunAndRun(record, [&](Lun& lun) {
         *status = lun.migration;
         return DONE;
     });
@@ -228,7 +228,7 @@ ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 {
     constexpr size_t ASSOCIATION = 4, ASSOCIATION_WIDTH = 256, PART_COUNT = 292, PARTS = 296;
     constexpr size_t PART_SIZE = 152, PART_NAME = 16;  // size of a part, and the offset of its name
-    return runOnLun(record, [&](Lun& lun) {
+    return findLunAndRun(record, [&](Lun& lun) {
         // Fill everything before the list with invented numbers, and then write the association over some of them.
         fillBytesWithOffsets(info, 0, PART_COUNT);
         putText(info + ASSOCIATION, ASSOCIATION_WIDTH, lun.association);
@@ -262,7 +262,7 @@ static int32_t changeMigrationState(const uint8_t* record, std::initializer_list
         lun.migration = newState;
         return DONE;
     };
-    return runOnLun(record, change, exportedFunction);  // a test can make this exported function fail
+    return findLunAndRun(record, change, exportedFunction);  // a test can make this exported function fail
 }
 
 ENTRY int32_t RizSec_StartELunMigration(const uint8_t* lun)

@@ -1,7 +1,7 @@
 // A simulated library for the management of encrypted LUNs. It does not encrypt anything. A test can read and change
 // its state:
 //
-//     seal::State& state = seal::getStateOfEncryptionLibrary();
+//     seal::State& state = seal::getEncryptionSimulationState();
 //     state.failures["ShredELun"] = -7;  // RizSec_ShredELun() returns -7
 #pragma once
 
@@ -48,7 +48,7 @@ struct State {
 };
 
 // Returns the state of the installed library. Loads the library if the process has not yet loaded it.
-inline State& getStateOfEncryptionLibrary()
+inline State& getEncryptionSimulationState()
 {
     using GetState = State* (*)();
     void* const library = dlopen(INSTALLED_LIBRARY, RTLD_LAZY);

@@ -141,7 +141,7 @@ struct ObjectMark {
 
 // Returns the magic number and the family that the flash objects of this device must contain. Both are 0 if the device
 // has no flash objects.
-inline ObjectMark getFlashObjectMark(uint16_t deviceId)
+inline ObjectMark getFlashObjectMagicAndFamily(uint16_t deviceId)
 {
     constexpr ObjectMark MARKS[] = {
         {0xE200, 0xFEAA0001, 0xF7A2}, {0xE208, 0xFEAA0001, 0xF7A2}, {0xE260, 0xFEAA0001, 0xF7A2},
@@ -167,7 +167,7 @@ inline uint32_t calculateObjectChecksum(std::string_view body)
 inline std::string createFlashObject(uint16_t deviceId, std::string_view version, std::string_view body)
 {
     std::string object(OBJECT_HEADER_SIZE + body.size() + OBJECT_TRAILER_SIZE, '\0');
-    const ObjectMark mark = getFlashObjectMark(deviceId);
+    const ObjectMark mark = getFlashObjectMagicAndFamily(deviceId);
     ByteWriter out(object.data(), object.size());
     out.u32be(static_cast<uint32_t>(object.size()));
     out.u32be(mark.magic);

@@ -98,7 +98,7 @@ static void mountOverlay(const char* path, int original)
 
 // Creates a new folder /dev with the devices of the real machine, but without its system log (/dev/log). So the
 // simulated host can have its own system log.
-static void createDeviceFolder()
+static void createDevFolder()
 {
     const int folderDescriptor = openFolder("/dev");
     mountTmpfs("/dev", 0755);
@@ -219,7 +219,7 @@ void mountFoldersOfSimulatedHost(const fs::path& project, const fs::path& allBui
     for (const char* path : OVERLAY_FOLDERS)
         originals.push_back(openOriginalFolder(path));
 
-    createDeviceFolder();
+    createDevFolder();
     for (const auto& folder : EMPTY_FOLDERS)
         mountTmpfs(folder.path, folder.mode);
     for (size_t i = 0; i < originals.size(); ++i)

@@ -104,7 +104,7 @@ static void enterNetworkNamespace(int networkNamespace)
 
 // Returns the namespace of the network, or -1 if no running host is connected to it. Ignores hosts of other builds, so
 // that their tests can run at the same time.
-static int findNetworkNamespace(const std::string& name)
+static int findAndOpenNetworkNamespace(const std::string& name)
 {
     const fs::path program = fs::read_symlink("/proc/self/exe");
     for (const auto& process : fs::directory_iterator("/proc")) {
@@ -131,7 +131,7 @@ static int createAndEnterNetworkNamespace()
 }
 
 // Mounts the current network namespace in the folder NETWORKS, so that other hosts can find the network.
-static void mountNetworkNamespace(const std::string& name)
+static void publishNetworkNamespace(const std::string& name)
 {
     fs::create_directories(NETWORKS);
     const fs::path place = NETWORKS / name;
@@ -148,12 +148,12 @@ static int enterOrCreateNetworkNamespace(const std::string& name)
     const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     if (flock(lock, LOCK_EX))
         exitWithError("cannot lock the list of networks");
-    int network = findNetworkNamespace(name);
+    int network = findAndOpenNetworkNamespace(name);
     if (network < 0)
         network = createAndEnterNetworkNamespace();
     enterNetworkNamespace(network);  // has no effect if this process has just created the network
     // All hosts of the network do this. So a new host can find the network as long as any of them runs.
-    mountNetworkNamespace(name);
+    publishNetworkNamespace(name);
     close(lock);
     return network;
 }

@@ -97,7 +97,7 @@ static void addFirmwareKeysToSettings()
         exitWithError("cannot write the download keys");
 }
 
-static void addManagementGroups()
+static void addManagementGroupsToHost()
 {
     std::ofstream groups("/etc/group", std::ios::app);
     std::ofstream shadow("/etc/gshadow", std::ios::app);
@@ -158,7 +158,7 @@ static void replaceSystemctlByScript()
 
 // Installs software of other makers that our libraries use: a library for encryption, and the tool esxcfg-module of
 // VMware hosts.
-static void installThirdPartySoftware()
+static void installEncryptionLibraryAndVMwareTool()
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
         createWritableFolder(path);
@@ -185,8 +185,8 @@ void installManagementSoftware()
     for (const char* script : SCRIPTS)
         writeFile(fs::path(INSTALL_DIR) / script, createScriptThatRecordsCalls(fs::path(script).filename()), 0755);
     replaceSystemctlByScript();
-    installThirdPartySoftware();
-    addManagementGroups();
+    installEncryptionLibraryAndVMwareTool();
+    addManagementGroupsToHost();
 }
 
 }  // namespace sim

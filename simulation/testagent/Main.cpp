@@ -10,7 +10,7 @@
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testagent/Agent.h"
 
-static int replyToRequest(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+static int replyToCtRequest(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     constexpr int UNUSED = 0;
     const uint8_t* bytes = static_cast<const uint8_t*>(payload);
@@ -32,7 +32,7 @@ int main(int, char** arguments)
     // requests that need this part.
     RM_InitLib();
     int32_t status;
-    OOB_RegisterForCTEventsFunc(agent::TRANSPORT_PORT, 0, nullptr, replyToRequest, &status);
+    OOB_RegisterForCTEventsFunc(agent::TRANSPORT_PORT, 0, nullptr, replyToCtRequest, &status);
     if (status != OOB_OK)
         return 1;
     agent::startPlainTcpPort();

@@ -124,7 +124,7 @@ struct FrontEnd {
     getJavaLookUpsOfLastNativeMethod();  // all look-ups by the native method that was called last
     // Hides this class or method from the native method that is called next, so that its look-up fails. A method name
     // without a signature hides all overloads.
-    static void makeJavaLookUpFail(const std::string& name);
+    static void hideJavaClassOrMethod(const std::string& name);
 
     // Returns the warnings about wrong use of JNI since the last call of this function, for example about an exception
     // that a native method did not check.

@@ -101,7 +101,7 @@ JavaLookUpRecorder::JavaLookUpRecorder()
 JavaLookUpRecorder::~JavaLookUpRecorder()
 {
     isRecording = false;
-    hiddenName.clear();  // makeJavaLookUpFail() hides a name only from one native method
+    hiddenName.clear();  // hideJavaClassOrMethod() hides a name only from one native method
 }
 
 std::vector<FrontEnd::LookUp> FrontEnd::getJavaLookUpsOfLastNativeMethod()
@@ -109,7 +109,7 @@ std::vector<FrontEnd::LookUp> FrontEnd::getJavaLookUpsOfLastNativeMethod()
     return lookUpsOfLastNative;
 }
 
-void FrontEnd::makeJavaLookUpFail(const std::string& name)
+void FrontEnd::hideJavaClassOrMethod(const std::string& name)
 {
     hiddenName = name;
 }

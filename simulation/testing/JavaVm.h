@@ -32,7 +32,7 @@ private:
 };
 
 // While this object exists, records the Java names that native methods look up in this thread. Hides the name that
-// FrontEnd::makeJavaLookUpFail() has set.
+// FrontEnd::hideJavaClassOrMethod() has set.
 class JavaLookUpRecorder {
 public:
     JavaLookUpRecorder();

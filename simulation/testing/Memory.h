@@ -15,7 +15,7 @@
 
 // Returns whether the memory of this process contains the text twice in succession. Pass one half of a secret with two
 // equal halves. Otherwise the function would also find its own argument.
-inline bool isInMemoryTwice(const std::string& text)
+inline bool isRepeatedInProcessMemory(const std::string& text)
 {
     constexpr size_t PART_SIZE = 1 << 20;
     const Descriptor memory(open("/proc/self/mem", O_RDONLY | O_CLOEXEC));

@@ -304,12 +304,12 @@ TEST_F(SecureRequest, OldPasswordsAreRemovedFromMemory)
     // After the login, the process keeps the password for its requests.
     login("careful", password);
     explicit_bzero(password, sizeof password);
-    EXPECT_TRUE(isInMemoryTwice(part));
+    EXPECT_TRUE(isRepeatedInProcessMemory(part));
 
     // After a request and another login, the old password is no longer in memory.
     createSecuredRequest(SET_DRIVER_PARAMETER, ByteString(KEY_SIZE, 1));
     login("admin", "s3cret");
-    EXPECT_FALSE(isInMemoryTwice(part));
+    EXPECT_FALSE(isRepeatedInProcessMemory(part));
 }
 
 TEST_F(SecureRequest, IsRefusedIfItIsIncompleteOrChanged)

@@ -133,9 +133,9 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 
     // The natives for FIP return the same code for a missing method as for an exception. Other natives have a special
     // code for a missing method.
-    makeJavaLookUpFail("JxFcoeFipInfo.getCINVlanIDValid");
+    hideJavaClassOrMethod("JxFcoeFipInfo.getCINVlanIDValid");
     EXPECT_EQ(writeSettings(info), BRIDGE_EXCEPTION);
-    makeJavaLookUpFail("JxFcoeFipInfo");
+    hideJavaClassOrMethod("JxFcoeFipInfo");
     EXPECT_EQ(writeSettings(info), BRIDGE_NO_CLASS);
 }
 

@@ -342,7 +342,7 @@ TEST_F(Items, EventIsLostIfJavaFailsButKeptIfDiscoveryIsStopped)
     } lookUps[] = {{"VFInfo", BRIDGE_NO_CLASS}, {"IPInfo.setIpInfo", BRIDGE_NO_METHOD}};
     for (const auto& row : lookUps) {
         pushPortWithTarget();
-        makeJavaLookUpFail(row.missingName);
+        hideJavaClassOrMethod(row.missingName);
         EXPECT_EQ(readNextItem(), row.status) << row.missingName;
     }
 

@@ -643,7 +643,7 @@ TEST_F(IscsiPort, SomeNativesPrintWhichMethodIsMissing)
         SCOPED_TRACE(row.native);
         const Java holder = createObject(row.argumentClass);
         testing::internal::CaptureStdout();
-        makeJavaLookUpFail(row.hiddenMethod);
+        hideJavaClassOrMethod(row.hiddenMethod);
         const Java status = callForFunction(row.native, {holder});
         EXPECT_EQ(testing::internal::GetCapturedStdout(),
                   std::string(" JNI: Java_RmApiJni_") + row.expectedMessage + "MethodID.\n");

@@ -436,7 +436,7 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
         {"computed text", {row::computed(repeatFirstLetter)}, "aa"},
         // The Java method write("abcd", 1, 2) prints two characters from index 1. No attribute contains the index.
         {"several arguments",
-         {row::text(TEXT), row::valueFromNative<jint>(), row::required(row::number(WORD))},
+         {row::text(TEXT), row::valuePassedByCaller<jint>(), row::required(row::number(WORD))},
          "bc",
          "write"},
         {"missing required number", {row::required(row::number(SHORT))}, "", "print", BRIDGE_NO_ATTRIBUTE},

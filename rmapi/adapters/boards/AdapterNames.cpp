@@ -257,7 +257,7 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] %s returnStat: 0x%x; %s.mbxCommand: 0x%x; %s.mbxStatus: 0x%x\n", call,
               result, name, m_mailbox.command(), name, m_mailbox.status());
     // In spite of its type, the returned number is the result of the driver library. Callers convert it into a real
-    // RM_STATUS with convertWwnStatus() (WwnRecord.h).
+    // RM_STATUS with convertWwnStatusToRmStatus() (WwnRecord.h).
     return static_cast<RM_STATUS>(result);
 }
 
@@ -270,7 +270,7 @@ RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char*
     if (reached != state) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
               failureText, state, reached);
-        // The caller receives the number of the reached state, which is not an RM_STATUS. convertWwnStatus()
+        // The caller receives the number of the reached state, which is not an RM_STATUS. convertWwnStatusToRmStatus()
         // (WwnRecord.h) converts all these numbers to RM_STATUS_ERROR. 0 is replaced, because it would mean success.
         return static_cast<RM_STATUS>(reached ? reached : RM_STATUS_ERROR);
     }

@@ -262,7 +262,7 @@ static void readPortNames(std::span<BoardMapEntry> boards)
 
 // Finds the board's port in the list of the HBA API by its WWPN, and copies the index and the serial number of the port
 // into the board map.
-static void copyIndexAndSerialNumberToBoard(BoardMapEntry& board, const std::vector<ListedPort>& ports)
+static void copyHbaApiIndexAndSerialNumberToBoard(BoardMapEntry& board, const std::vector<ListedPort>& ports)
 {
     const auto port = std::ranges::find_if(
         ports, [&](const ListedPort& candidate) { return candidate.hasAttributes && candidate.wwpn == board.wwpn; });
@@ -312,9 +312,9 @@ RM_STATUS RizInitBoardMap(int count)
     const std::vector<ListedPort> ports = readPortsFromHbaApi();
     for (BoardMapEntry& board : boards) {
         board.hbaapi_boardNumber = -1;
-        copyIndexAndSerialNumberToBoard(board, ports);
+        copyHbaApiIndexAndSerialNumberToBoard(board, ports);
     }
-    recordPortsOfBoards(events);
+    storePortsForLaterBoardChecks(events);
     // Set the count last, because other threads treat the map as empty while its count is 0. Otherwise they could build
     // the inventory from an incomplete map.
     _gBoardMapCount = uint32_t(boards.size());

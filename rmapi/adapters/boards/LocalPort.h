@@ -15,7 +15,7 @@
 // local.
 //
 // Also succeeds if the feature cannot be checked. Then the adapter rejects the command of the caller if necessary.
-inline RM_STATUS findBoardWithFeature(uint32_t feature, const HBA_NAME& port, int& board)
+inline RM_STATUS findBoardUnlessFeatureIsMissing(uint32_t feature, const HBA_NAME& port, int& board)
 {
     constexpr uint32_t SUPPORTED = 1;
     uint32_t value = 0;

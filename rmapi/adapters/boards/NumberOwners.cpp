@@ -97,7 +97,7 @@ enum class CheckResult { SamePort, AnotherPort, Unknown };
 // Checks whether a board number still belongs to its owner. currentName is the WWPN that the driver now reports for the
 // number. This can be a new name of the owner, but a port keeps its PCI function. If the owner is found, updates
 // owner.sysfsPort.
-CheckResult checkOwnerOfBoardNumber(Owner& owner, const HBA_NAME& currentName)
+CheckResult checkIfPortStillHasBoardNumber(Owner& owner, const HBA_NAME& currentName)
 {
     const auto isOwner = [&](const SysfsPort& port) {
         return port.name == currentName && port.pciFunction == owner.sysfsPort.pciFunction;
@@ -125,7 +125,7 @@ CheckResult checkOwnerOfBoardNumber(Owner& owner, const HBA_NAME& currentName)
 
 // Returns true if the result of the last check is still valid. `events` is the current result of countDeviceEvents(),
 // or 0 if the events cannot be counted.
-bool isLastCheckValid(const Owner& owner, uint64_t events, Clock::time_point now)
+bool canReuseLastCheckResult(const Owner& owner, uint64_t events, Clock::time_point now)
 {
     const bool wasFoundSinceLastEvent = events && events == owner.eventsWhenVerified;
     // Without this pause after a failed check, each call could wait a long time for a driver that does not reply.
@@ -144,7 +144,7 @@ void pauseChecks(Owner& owner, uint64_t events, Clock::time_point beginOfCheck)
 
 }  // namespace
 
-void recordPortsOfBoards(uint64_t events)
+void storePortsForLaterBoardChecks(uint64_t events)
 {
     const std::vector<SysfsPort> ports = readSysfsPorts();
     for (int board = 0; board < MAX_BOARDS; ++board) {
@@ -169,12 +169,12 @@ bool verifyBoardIsStillSamePort(int board)
     const std::lock_guard lock(gOwnerLocks[board]);
     Owner& owner = gOwners[board];
     const Clock::time_point begin = Clock::now();
-    if (isLastCheckValid(owner, events, begin))
+    if (canReuseLastCheckResult(owner, events, begin))
         return !owner.isReplaced;
 
     HBA_NAME currentName;
     const bool hasName = readPortWwn(board, currentName) == KDL_OK;
-    const CheckResult result = hasName ? checkOwnerOfBoardNumber(owner, currentName) : CheckResult::Unknown;
+    const CheckResult result = hasName ? checkIfPortStillHasBoardNumber(owner, currentName) : CheckResult::Unknown;
     if (result == CheckResult::AnotherPort && !owner.isReplaced)
         LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
     if (result != CheckResult::Unknown)

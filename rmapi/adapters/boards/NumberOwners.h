@@ -20,7 +20,7 @@
 
 // Stores which port has which board number in the new board map. The parameter `events` is the value that
 // countDeviceEvents() (Sysfs.h) returned before the map was built.
-void recordPortsOfBoards(uint64_t events);
+void storePortsForLaterBoardChecks(uint64_t events);
 
 // Returns true if the board number still belongs to the same port. verifyBoardIsStillSamePort(), getLastKnownWwpn() and
 // getLastKnownPciFunction() accept only the boards of the map: 0 to 255.

@@ -67,7 +67,7 @@ RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
 }
 
 // Returns the descriptor of a PCI function with the new setting of the expansion ROM, for a request to the adapter.
-static ProfileDescriptor createRomChangeRequest(const ProfileDescriptor& function, bool enable)
+static ProfileDescriptor createDescriptorWithNewRomSetting(const ProfileDescriptor& function, bool enable)
 {
     ProfileDescriptor changed = function;
     // A request to change the profile does not contain two of the flags that the adapter returns. Their meaning is not
@@ -105,6 +105,6 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     constexpr uint8_t UNUSED = 0;
-    const ProfileDescriptor changed = createRomChangeRequest(*function, enable != 0);
+    const ProfileDescriptor changed = createDescriptorWithNewRomSetting(*function, enable != 0);
     return SC_CommonSetProfileConfig_V0(board, UNUSED, UNUSED, &changed, 1);
 }

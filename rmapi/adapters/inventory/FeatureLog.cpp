@@ -25,7 +25,7 @@ std::string getLogDirectory()
 }
 
 // Searches only the first `searchedLength` characters of each line in rm.conf.
-bool isFileLogEnabled(size_t searchedLength)
+bool isFileLogEnabledInSettings(size_t searchedLength)
 {
     // The number is the flag TRACE_ADAPTER (Log.h). The option must be written exactly like this.
     constexpr char ENABLING_OPTION[] = "LOG_MODE=0x00008000";

@@ -11,7 +11,7 @@
 std::string getLogDirectory();
 // Returns true if the log files are enabled: a line of rm.conf must contain the text "LOG_MODE=0x00008000". Only the
 // first `searchedLength` characters of each line are searched.
-bool isFileLogEnabled(size_t searchedLength = std::string::npos);
+bool isFileLogEnabledInSettings(size_t searchedLength = std::string::npos);
 
 // A log file. Several threads can write to it at the same time, and their blocks of text do not mix. If the file cannot
 // be opened, the functions do nothing.

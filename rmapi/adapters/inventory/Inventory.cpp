@@ -21,7 +21,7 @@ CRizFeatureList::CRizFeatureList()
     constexpr size_t SEARCHED_LENGTH = 126;  // of each line in rm.conf; the reason for this limit is not known
     const std::string logs = getLogDirectory();
     m_CnaLogPath = logs + "/cnaboardmgmt.log";
-    if (!isFileLogEnabled(SEARCHED_LENGTH))
+    if (!isFileLogEnabledInSettings(SEARCHED_LENGTH))
         return;
     m_pLog = std::make_unique<HBAFeatureLogFile>(logs + "/featuremgmt.log");
     if (m_pLog->isLogValid())

@@ -146,7 +146,7 @@ public:
 
     // Returns the names of the first four ports, each one an ASCII character.
     // They are zero if the adapter has no such names.
-    ReadResult<std::array<uint8_t, 4>> GetOrReadPortLettersOrDigits() const;
+    ReadResult<std::array<uint8_t, 4>> GetOrReadShortPortNames() const;
     // Returns 1 if the OEM indicator of the adapter is set, otherwise 0.
     ReadResult<int32_t> GetOrReadOemIndicator() const;
 
@@ -238,7 +238,7 @@ public:
 
 private:
     std::unique_ptr<InventoryContents> BuildInventoryContents();
-    bool UsesListOfConvergedAdapters(const HbaPort* port) const;
+    bool UsesCnaMgmtForCapabilities(const HbaPort* port) const;
     void RemoveEmptyInventory();
 
     CRizThreadLock m_Lock;

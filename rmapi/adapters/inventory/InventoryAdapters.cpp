@@ -39,10 +39,10 @@ static void createAdaptersFromPorts(InventoryContents& contents)
 
 static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // GetOrReadPortLettersOrDigits() and GetOrReadOemIndicator() store these values, so that later calls do not send a
+    // GetOrReadShortPortNames() and GetOrReadOemIndicator() store these values, so that later calls do not send a
     // command to the adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
-        adapter.GetOrReadPortLettersOrDigits();
+        adapter.GetOrReadShortPortNames();
         adapter.GetOrReadOemIndicator();
     }
     // SLI-3 adapters do not report the numbers of their ports, so the ports are counted.

@@ -72,7 +72,7 @@ static bool IsOnDemandDrvListFeature(uint32_t tag)
 }
 
 // Checks an element of HbaPort::m_Features. It contains NOT_STORED until the value of the capability is stored.
-static bool isCachedCapability(uint8_t value)
+static bool isCapabilityValueStored(uint8_t value)
 {
     return value != HbaPort::NOT_STORED;
 }
@@ -86,7 +86,7 @@ static RM_STATUS getCachedCapabilityOrEvaluateRule(HbaPort& port, PortFacts& fac
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     // If the tag is not defined for FC ports, this is FEATURE_VALUE_UNNAMED, which callers must receive for such a tag.
     value = port.m_Features[tag];
-    if (!isFcPortCapability(tag) || (!ignoreStoredValue && isCachedCapability(value)))
+    if (!isFcPortCapability(tag) || (!ignoreStoredValue && isCapabilityValueStored(value)))
         return RM_STATUS_OK;
     facts.startRule();
     value = tag < FIRST_SPECIAL_TAG ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
@@ -100,7 +100,7 @@ static RM_STATUS readPortCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriverFeatures(tag);
     value = port.m_Features[tag];  // FEATURE_VALUE_UNNAMED if the tag is not defined for FC ports
-    if (!isFcPortCapability(tag) || (!canChange && isCachedCapability(value)))
+    if (!isFcPortCapability(tag) || (!canChange && isCapabilityValueStored(value)))
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
     if (canChange)
@@ -131,7 +131,7 @@ static bool copyHostFeature(const InventoryContents& contents, uint32_t tag, uin
 
 // Returns true if the capabilities come from CRizCNAMgmt, the list of converged adapters: for FCoE functions, and if
 // port is null.
-bool CRizFeatureList::UsesListOfConvergedAdapters(const HbaPort* port) const
+bool CRizFeatureList::UsesCnaMgmtForCapabilities(const HbaPort* port) const
 {
     return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();
 }
@@ -163,14 +163,14 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     HbaPort* port = GetHbaPortObject(name);
     // The inventory contains only FC and FCoE ports. If it does not contain the port, this can be a NIC or iSCSI
     // function, which is in the list of converged adapters (CRizCNAMgmt).
-    if (UsesListOfConvergedAdapters(port)) {
+    if (UsesCnaMgmtForCapabilities(port)) {
         // In spite of its name, isDrusSel() returns true for all converged adapters.
         const bool isInList = GetCNAMgmt()->isDrusSel(name);
         return isInList ? GetCNAMgmt()->GetCNAFeature(name, tag, value) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     }
     if (!port)  // there is no list of converged adapters
         return RM_STATUS_ERROR;
-    const bool cached = isCachedCapability(port->m_Features[tag]);
+    const bool cached = isCapabilityValueStored(port->m_Features[tag]);
     uint8_t capability = 0;
     if (const RM_STATUS failed = readPortCapability(*port, tag, capability))
         return failed;
@@ -190,7 +190,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
 
     HbaPort* port = GetHbaPortObject(name);
     // The same cases as in GetHbaFeature()
-    if (UsesListOfConvergedAdapters(port)) {
+    if (UsesCnaMgmtForCapabilities(port)) {
         const bool isInList = GetCNAMgmt()->isDrusSel(name);
         return isInList ? GetCNAMgmt()->GetCNAFeatureList(name, count, values) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     }

@@ -112,7 +112,7 @@ static void readPcieLink(HbaPort& port)
 
 // Reads the port name that the port got in the factory. The flash region REGION_FACTORY_ADDRESS_SLI4 contains an
 // address of 8 bytes. With the right first byte, this address becomes the port name.
-static void readDefaultWwpn(HbaPort& port, HBAFeatureLogFile* log)
+static void readFactoryWwpn(HbaPort& port, HBAFeatureLogFile* log)
 {
     constexpr uint8_t PORT_NAME = 0x10;          // the first byte of a port name that contains an IEEE address
     constexpr uint32_t ANY_PORT = 0, START = 0;  // the port number does not matter for a region
@@ -153,7 +153,7 @@ ReadResult<int32_t> HbaPort::GetOrReadPhysicalPortNumber() const
     });
 }
 
-ReadResult<std::array<uint8_t, 4>> HbaAdapter::GetOrReadPortLettersOrDigits() const
+ReadResult<std::array<uint8_t, 4>> HbaAdapter::GetOrReadShortPortNames() const
 {
     constexpr int PORT_NAMES = 0;  // selects the names of ports, not of links
     return m_PortNameCodes.getOrRead([this](std::array<uint8_t, 4>& names) {
@@ -176,7 +176,7 @@ ReadResult<int32_t> HbaAdapter::GetOrReadOemIndicator() const
 }
 
 // Finds the position of a port among the ports of its adapter, which are sorted by their numbers.
-static RM_STATUS findIndexAmongAdapterPorts(const HbaPort& port, size_t& position)
+static RM_STATUS findPortIndexOnAdapter(const HbaPort& port, size_t& position)
 {
     // Several ports can have the same number: -1, if the adapter does not report the numbers. The board number then
     // determines their order.
@@ -209,9 +209,9 @@ RM_STATUS HbaPort::ReadPortLetterOrNumber(int32_t& name) const
         return RM_STATUS_OK;
     }
     size_t position = 0;
-    if (const RM_STATUS failed = findIndexAmongAdapterPorts(*this, position))
+    if (const RM_STATUS failed = findPortIndexOnAdapter(*this, position))
         return failed;
-    const auto names = m_pAdapter->GetOrReadPortLettersOrDigits();
+    const auto names = m_pAdapter->GetOrReadShortPortNames();
     if (!names || position >= names->size())  // the names cannot be read, or there is none for this port
         return names.status;
     // The adapter reports a letter, a digit, or 0. If it reports 0, the port number is used as the name.
@@ -382,7 +382,7 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
         return port;
     readPcieLink(*port);
     if (port->IsFcoe())
-        readDefaultWwpn(*port, log);
+        readFactoryWwpn(*port, log);
     // The ports are sorted by their physical numbers, if they have such numbers.
     if (const ReadResult<int32_t> number = port->GetOrReadPhysicalPortNumber(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);

@@ -63,7 +63,7 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     }
     ++work.count;
     ++gCountOfThisThread;
-    m_canBegin = isNewWorkAllowed();
+    m_canBegin = isNewUninterruptibleWorkAllowed();
 }
 
 // The work of this object has finished. If it was the last work, the process may end now.
@@ -89,7 +89,7 @@ bool UncutWork::waitWithSignalsUnblocked(const std::function<bool()>& wait) cons
 }
 
 // Returns whether work that must not be interrupted can begin now.
-bool UncutWork::isNewWorkAllowed()
+bool UncutWork::isNewUninterruptibleWorkAllowed()
 {
     return !getUninterruptibleWorkState().isEnding;
 }

@@ -26,7 +26,7 @@ public:
     // not begin.
     explicit operator bool() const { return m_canBegin; }
     // Returns false if the process or the library is ending now. Call this function again after waiting for a port.
-    static bool isNewWorkAllowed();
+    static bool isNewUninterruptibleWorkAllowed();
     // Calls "wait" and returns its result. Meanwhile this thread receives signals again, so that the process can end
     // while it waits for a port that another process uses.
     bool waitWithSignalsUnblocked(const std::function<bool()>& wait) const;

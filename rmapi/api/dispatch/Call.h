@@ -51,7 +51,8 @@ public:
     RM_STATUS runLocalRemoteOrCim(auto local, auto remote, auto cim) const
     {
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
-        return runsOnCimHost ? runImplementation(bindArguments(cim, m_host, m_port)) : runLocalOrRemote(local, remote);
+        return runsOnCimHost ? callFunctionOrReturnStatus(bindArguments(cim, m_host, m_port))
+                             : runLocalOrRemote(local, remote);
     }
     // Like runLocalRemoteOrCim(), but always calls `remote` for the address of a remote host, even if the port is
     // local.

@@ -38,7 +38,7 @@ inline bool isValidBuffer(const void* buffer, const uint32_t* capacity)
 // Calls an implementation and returns its status. If `implementation` is a status code and not a
 // function, returns this code.
 template <typename Implementation>
-RM_STATUS runImplementation(const Implementation& implementation)
+RM_STATUS callFunctionOrReturnStatus(const Implementation& implementation)
 {
     if constexpr (std::is_invocable_v<const Implementation&>)
         return implementation();
@@ -52,7 +52,7 @@ RM_STATUS dispatchByPort(const HBA_NAME& port, const Local& local, const Remote&
 {
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    return isLocalPort(port) ? runImplementation(local) : runImplementation(remote);
+    return isLocalPort(port) ? callFunctionOrReturnStatus(local) : callFunctionOrReturnStatus(remote);
 }
 
 // Like the function above, but calls `cim` if `host` is the address of a CIM host.
@@ -60,7 +60,7 @@ template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByPort(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote,
                          const Cim& cim)
 {
-    return isCimHost(host) ? runImplementation(cim) : dispatchByPort(port, local, remote);
+    return isCimHost(host) ? callFunctionOrReturnStatus(cim) : dispatchByPort(port, local, remote);
 }
 
 // Like dispatchByPort(), but chooses only by the address of the host. Use this function for requests that concern a
@@ -69,8 +69,8 @@ template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
 {
     if (isCimHost(host))
-        return runImplementation(cim);
-    return host.wwn[0] == HOST_LOCAL ? runImplementation(local) : runImplementation(remote);
+        return callFunctionOrReturnStatus(cim);
+    return host.wwn[0] == HOST_LOCAL ? callFunctionOrReturnStatus(local) : callFunctionOrReturnStatus(remote);
 }
 
 // Returns true if a status can mean that the agent has received the request, but its reply was lost. Such a request may

@@ -11,7 +11,7 @@ enum InfoVersion { INFO_V1 = 1, INFO_V2, INFO_V3, INFO_V4 };
 // Returns false if the caller has not set word2 in its record. The field has no meaning, but RmAdapterInfo.h promises
 // that a call then fails.
 template <typename Port>
-bool isFieldWord2Set(const Port& port)
+bool hasCallerSetWord2(const Port& port)
 {
     return port.word2 != 0;
 }

@@ -39,7 +39,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
     if (!port || !attributes)
         return RM_STATUS_ERROR_INVALID_ARG;
     // The field word2 has no meaning. But RmAdapterInfo.h promises this failure if the field is 0.
-    if (!isFieldWord2Set(*port))
+    if (!hasCallerSetWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(int(port->adapterIndex), &handle))
@@ -116,7 +116,7 @@ static RM_STATUS readInfoOfDiscoveredPort(int hbaIndex, const RM_DiscoveredPort&
 {
     initializePortInfo(info);
     // The field word2 has no meaning. But RmAdapterInfo.h promises this failure if the field is 0.
-    if (!isFieldWord2Set(port))
+    if (!hasCallerSetWord2(port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;

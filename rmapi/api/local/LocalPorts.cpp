@@ -192,7 +192,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
     // The field word2 has no meaning. But RmAdapterInfo.h promises this failure if the field is 0.
-    if (!isFieldWord2Set(*port))
+    if (!hasCallerSetWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};
     HBA_PORTATTRIBUTES portAttributes{};

@@ -126,7 +126,7 @@ RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void* value
 RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info)
 {
     // Refuse a file that cannot be opened, or whose size is wrong.
-    const RM_STATUS refused = checkVNTagConfigFile(info);
+    const RM_STATUS refused = checkVNTagConfigPathAndSize(info);
     return refused ? refused : RizCNASetVNTagConfigInfo(port, info);
 }
 

@@ -47,7 +47,7 @@ static std::string getManagementServiceVersion()
 
 // Returns the version of the component that configures adapters automatically. This component has its own version
 // numbers, which do not follow PRODUCT_VERSION.
-static std::string getAutoConfigurationComponentVersion()
+static std::string getAutoConfigurationVersion()
 {
     return "2.1a0";
 }
@@ -60,7 +60,7 @@ static constexpr Component COMPONENTS[] = {
     {VERSION_CNA_SERVICE, "CNA service", getManagementServiceVersion},
     {VERSION_CNA_LIBRARY, "CNA library", nullptr},
     {VERSION_AGENT, "Remote manager", nullptr},
-    {VERSION_AUTO_CONFIGURATION, "Auto-configuration", getAutoConfigurationComponentVersion},
+    {VERSION_AUTO_CONFIGURATION, "Auto-configuration", getAutoConfigurationVersion},
 };
 
 // Copies the version into the caller's buffer. If the buffer is too small, returns RM_STATUS_ERROR_BUFFER_OVERFLOW, and

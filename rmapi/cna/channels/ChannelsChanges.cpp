@@ -83,7 +83,7 @@ private:
     RM_STATUS writeAndActivateVlanId(const Channel& channel) const;
     RM_STATUS writeNicVlanId(const Channel& channel) const;
     bool isNewVlanId(const Channel& channel) const;
-    RM_STATUS activateNicVlanId(const Channel& channel) const;
+    RM_STATUS makeHostUseNewVlanId(const Channel& channel) const;
 
     const int32_t m_currentMode;     // an RM_ChannelMode
     const int32_t m_configuredMode;  // the RM_ChannelMode that the adapter will have after the next reboot
@@ -181,7 +181,7 @@ RM_STATUS ChannelChange::writeAndActivateVlanId(const Channel& channel) const
         return channel.isInUse() ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
     if (const RM_STATUS failed = writeNicVlanId(channel))
         return failed;
-    return channel.isInUse() && isNewVlanId(channel) ? activateNicVlanId(channel) : RM_STATUS_OK;
+    return channel.isInUse() && isNewVlanId(channel) ? makeHostUseNewVlanId(channel) : RM_STATUS_OK;
 }
 
 // Writes the inner VLAN id or the LPVID of a NIC channel. The service has only one property for both ids.
@@ -203,7 +203,7 @@ bool ChannelChange::isNewVlanId(const Channel& channel) const
 
 // Makes the host use the new id. The host must restart its network interface only if the current mode has this kind of
 // id.
-RM_STATUS ChannelChange::activateNicVlanId(const Channel& channel) const
+RM_STATUS ChannelChange::makeHostUseNewVlanId(const Channel& channel) const
 {
     const bool isInnerIdActive = m_currentMode == CHANNEL_MODE_VNIC1;
     const bool isLpvidActive = m_currentMode == CHANNEL_MODE_QEV || m_currentMode == CHANNEL_MODE_VNIC2;

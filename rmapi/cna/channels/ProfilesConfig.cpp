@@ -163,7 +163,7 @@ void ProfileReader::copyChannelModeToAllPorts()
 
 // ---- The adapter as a whole
 
-static RM_STATUS readMaxFunctionCounts(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
+static RM_STATUS readMaxPciFunctionCounts(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
 {
     // A PF is a physical function: a PCI function that is not virtual. `MaxNICPFCount` is only read because a missing
     // property must be reported as a failure.
@@ -191,7 +191,7 @@ static RM_STATUS readMaxFunctionCounts(const MalNode& firstPort, RM_ADAPTER_CONF
 }
 
 // Reads the number of each port. The service returns this number as the name of the port.
-static void readPhysicalPortNumbers(const TagList& ports, RM_ADAPTER_CONFIG_INFO& config)
+static void readPortNumbersFromService(const TagList& ports, RM_ADAPTER_CONFIG_INFO& config)
 {
     for (size_t i = 0; i < ports.size() && i < config.Configured.PortList.count; ++i) {
         MAL_PortProperties properties{};
@@ -232,7 +232,7 @@ static RM_STATUS readActiveAndConfiguredProfile(int32_t adapter, const char* off
     if (const RM_STATUS failed = active.readActiveProfile())
         return failed;
     if (!active.ports().empty())
-        if (const RM_STATUS failed = readMaxFunctionCounts(MalNode(active.ports()[0]), config))
+        if (const RM_STATUS failed = readMaxPciFunctionCounts(MalNode(active.ports()[0]), config))
             return failed;
     // The first mode that the adapter offers decides which functions can be disabled, see canDisableFunction().
     const auto modes = parseOfferedModes(offeredModes);
@@ -270,7 +270,7 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
         return ports.status;
     if (const RM_STATUS failed = readActiveAndConfiguredProfile(adapter, modes.SupportedMCTypes, *config))
         return failed;
-    readPhysicalPortNumbers(ports, *config);
+    readPortNumbersFromService(ports, *config);
     config->version = RECORD_VERSION;
     return RM_STATUS_OK;
 }

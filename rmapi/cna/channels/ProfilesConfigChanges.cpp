@@ -26,8 +26,8 @@ static std::span<RM_FUNCTION_CONFIG> functionsOf(RM_PORT_CONFIG& port)
 // Writes a property. Some adapters refuse the write if the property already has the new value. So if a write is
 // refused, this function calls `hasNewValue`, and returns RM_STATUS_OK if `hasNewValue` returns true.
 template <typename HasNewValue>
-static RM_STATUS writePropertyOrConfirmValue(const MalNode& node, const char* name, const std::string& text,
-                                             HasNewValue hasNewValue)
+static RM_STATUS writePropertyOrCheckItHasValue(const MalNode& node, const char* name, const std::string& text,
+                                                HasNewValue hasNewValue)
 {
     const MalNode property = node.find(name, MAL_PROPERTY);
     const RM_STATUS status = node.set(property, text);
@@ -39,19 +39,19 @@ static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 {
     if (profile.status() || id == KEEP_VALUE)
         return profile.status();
-    // If the adapter refuses the write, writePropertyOrConfirmValue() calls this lambda. The refusal is no failure if
-    // the profile already has the id.
+    // If the adapter refuses the write, writePropertyOrCheckItHasValue() calls this lambda. The refusal is no failure
+    // if the profile already has the id.
     const auto hasNewId = [&] {
         int32_t present = 0;
         return readNumberProperty(profile, "ProfileID", present) == RM_STATUS_OK && present == id;
     };
-    return writePropertyOrConfirmValue(profile, "ProfileID", std::to_string(id), hasNewId);
+    return writePropertyOrCheckItHasValue(profile, "ProfileID", std::to_string(id), hasNewId);
 }
 
 static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
 {
-    // If the adapter refuses the write, writePropertyOrConfirmValue() calls this lambda. The refusal is no failure if
-    // the PCI function already has the protocol.
+    // If the adapter refuses the write, writePropertyOrCheckItHasValue() calls this lambda. The refusal is no failure
+    // if the PCI function already has the protocol.
     const auto hasNewProtocol = [&] {
         std::string name;
         bool isDisabled = false;
@@ -60,8 +60,8 @@ static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
             return false;
         return protocol == int32_t(isDisabled ? PROTOCOL_NONE : parseProtocolIgnoringCase(name));
     };
-    return writePropertyOrConfirmValue(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord,
-                                       hasNewProtocol);
+    return writePropertyOrCheckItHasValue(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord,
+                                          hasNewProtocol);
 }
 
 static RM_STATUS writeChannelMode(const MalNode& port, int32_t mode)

@@ -70,8 +70,8 @@ struct GroupsReadFromPort : MalPgProps {
 
 // Copies the priorities or the bandwidths of all groups to `values`. `selector` is an RM_CeeSelector. For any other
 // number, the function returns `unknownSelectorStatus`, because the exported functions have different statuses for it.
-static RM_STATUS copyGroupFieldFromSelectedSettings(const GroupsReadFromPort& current, GroupField field,
-                                                    uint32_t* values, uint8_t selector, RM_STATUS unknownSelectorStatus)
+static RM_STATUS copyGroupPrioritiesOrBandwidths(const GroupsReadFromPort& current, GroupField field, uint32_t* values,
+                                                 uint8_t selector, RM_STATUS unknownSelectorStatus)
 {
     if (current.status)
         return current.status;
@@ -90,21 +90,22 @@ static RM_STATUS copyGroupFieldFromSelectedSettings(const GroupsReadFromPort& cu
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     const GroupsReadFromPort current(port, /* callersBuffer */ bitmaps, "Get PGPriority");
-    return copyGroupFieldFromSelectedSettings(current, PRIORITIES, bitmaps, selector,
-                                              /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
+    return copyGroupPrioritiesOrBandwidths(current, PRIORITIES, bitmaps, selector,
+                                           /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     const GroupsReadFromPort current(port, /* callersBuffer */ shares, "Get PGBandwidth");
-    return copyGroupFieldFromSelectedSettings(current, BANDWIDTH, shares, selector,
-                                              /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
+    return copyGroupPrioritiesOrBandwidths(current, BANDWIDTH, shares, selector,
+                                           /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
 
 // Adapters of the second generation always use two groups, whatever was negotiated: one group with the priorities of
 // the first application (`priorities`), and one with all other priorities. Fills these two groups. Returns false if the
 // service reports no group with exactly `priorities`.
-static bool fillTwoPriorityGroups(const GroupsReadFromPort& current, int32_t priorities, CnaCeePgSettings& groups)
+static bool splitPrioritiesIntoTwoGroups(const GroupsReadFromPort& current, int32_t priorities,
+                                         CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
@@ -125,8 +126,8 @@ static bool fillTwoPriorityGroups(const GroupsReadFromPort& current, int32_t pri
     return found;
 }
 
-// Fills the two priority groups with which an adapter of the second generation works, see fillTwoPriorityGroups(). Sets
-// `isFilled` to false if these groups cannot be determined.
+// Fills the two priority groups with which an adapter of the second generation works, see
+// splitPrioritiesIntoTwoGroups(). Sets `isFilled` to false if these groups cannot be determined.
 static RM_STATUS fillGroupsOfSecondGenerationAdapter(const GroupsReadFromPort& current, CnaCeePgSettings& groups,
                                                      bool& isFilled)
 {
@@ -134,13 +135,13 @@ static RM_STATUS fillGroupsOfSecondGenerationAdapter(const GroupsReadFromPort& c
     if (const RM_STATUS failed = readAndLogDcbApplications(current.tag, applications))
         return failed;
     const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
-    isFilled = fillTwoPriorityGroups(current, firstPriorities, groups);
+    isFilled = splitPrioritiesIntoTwoGroups(current, firstPriorities, groups);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
-    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillTwoPriorityGroups()
+    constexpr int SECOND_GENERATION_GROUPS = 2;  // see splitPrioritiesIntoTwoGroups()
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
@@ -186,7 +187,7 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
 static constexpr char READ_BEFORE_WRITE_TITLE[] = "Get PGBandwidth";
 
 // Returns `wanted`, or MAL_UNCHANGED if the port does not have group 15, which is the group without a bandwidth limit.
-static int32_t getGroup15PrioritiesIfSupported(HBA_NAME port, uint32_t wanted)
+static int32_t getGroup15PrioritiesOrUnchanged(HBA_NAME port, uint32_t wanted)
 {
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
@@ -210,7 +211,7 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     setFieldOfEachPriorityGroup(wanted, PRIORITIES, bitmaps);
     setFieldOfAllPriorityGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
     if (callerSetsGroup15)
-        wanted.PG15PriorityMembership = getGroup15PrioritiesIfSupported(port, bitmaps[MAL_PRIORITY_GROUPS]);
+        wanted.PG15PriorityMembership = getGroup15PrioritiesOrUnchanged(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
     const RM_STATUS status = MAL_SetPGPriorities(current.tag, &wanted);
     printMALSetProp("After Set PGPriority", status, &wanted);
@@ -254,7 +255,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkNotNullAndFindPortTag(port, groups, tag))
         return failed;
-    const int32_t group15Priorities = getGroup15PrioritiesIfSupported(port, groups->PG15PriorityMembership);
+    const int32_t group15Priorities = getGroup15PrioritiesOrUnchanged(port, groups->PG15PriorityMembership);
     // MAL_SetPGPriorities() also writes the bandwidths. First clear all groups (see the beginning of this file).
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);  // only for the log

@@ -212,8 +212,8 @@ RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups)
 }
 
 // If `value` is MAL_UNCHANGED, replaces it by the present value of the property.
-static RM_STATUS readPresentValueIfUnchanged(const MalNode& group, MalPropertyKind kind, const char* property,
-                                             int32_t& value)
+static RM_STATUS replaceUnchangedByCurrentValue(const MalNode& group, MalPropertyKind kind, const char* property,
+                                                int32_t& value)
 {
     if (value != MAL_UNCHANGED)
         return RM_STATUS_OK;
@@ -226,9 +226,9 @@ static RM_STATUS readPresentValueIfUnchanged(const MalNode& group, MalPropertyKi
 static RM_STATUS writePriorityGroup(const MalNode& group, MalPgEntry entry)
 {
     if (const RM_STATUS failed =
-            readPresentValueIfUnchanged(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
+            replaceUnchangedByCurrentValue(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
         return failed;
-    if (const RM_STATUS failed = readPresentValueIfUnchanged(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
+    if (const RM_STATUS failed = replaceUnchangedByCurrentValue(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
         return failed;
     return MalAction(group, "ConfigurePGSettings")
         .run({formatHexWithPrefix(entry.PriorityMembership), entry.Bandwidth});
@@ -354,7 +354,7 @@ RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 
 // Returns RM_STATUS_ERROR_MAL if the port still has an application. The function lists the child nodes, and does not
 // search for "ApplicationTLV0", because this search could also fail for another reason.
-static RM_STATUS checkPortHasNoDcbApplications(const MalNode& setting)
+static RM_STATUS checkNoDcbApplicationIsLeft(const MalNode& setting)
 {
     std::vector<int32_t> tags;
     if (const RM_STATUS failed = setting.listChildTags(APPLICATION, tags))
@@ -380,7 +380,7 @@ RM_STATUS MAL_DelAppTlv(int32_t port)
     // Begin with the last application, so that a deletion cannot change the indexes of the others.
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
         remove.run({index});  // ignore the status: not every index has an application
-    return checkPortHasNoDcbApplications(setting);
+    return checkNoDcbApplicationIsLeft(setting);
 }
 
 RM_STATUS MAL_GetTlvProperties()

@@ -113,7 +113,7 @@ RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 
 RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry)
 {
-    return refreshArpTableAndFindAction(function, "DeleteARPTableEntry").runWithChildNumber(ARP_ENTRY, entry);
+    return refreshArpTableAndFindAction(function, "DeleteARPTableEntry").runForChildNode(ARP_ENTRY, entry);
 }
 
 RM_STATUS MAL_RefreshArpTable()
@@ -152,7 +152,7 @@ RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
 
 RM_STATUS MAL_DeleteRouteTableEntry(int32_t function, int32_t entry)
 {
-    return MalAction(findRouteTableNode(function), "DeleteRouteTableEntry").runWithChildNumber(ROUTE_ENTRY, entry);
+    return MalAction(findRouteTableNode(function), "DeleteRouteTableEntry").runForChildNode(ROUTE_ENTRY, entry);
 }
 
 RM_STATUS MAL_RefreshRouteTable()
@@ -201,7 +201,7 @@ RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 
 RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server)
 {
-    return MalAction(findIsnsNode(function), "DeleteiSNSServer").runWithChildNumber(ISNS_SERVER, server);
+    return MalAction(findIsnsNode(function), "DeleteiSNSServer").runForChildNode(ISNS_SERVER, server);
 }
 
 RM_STATUS MAL_DiscoveriSNSServers(int32_t function)

@@ -127,7 +127,7 @@ struct ActionValue {
 
 // Appends one text for each value to `arguments`: the new text if the caller wants a change, and otherwise the present
 // text from `node`, or the default text if there is none.
-RM_STATUS appendNewOrPresentValues(const MalNode& node, std::initializer_list<ActionValue> values,
+RM_STATUS appendNewOrCurrentValues(const MalNode& node, std::initializer_list<ActionValue> values,
                                    MalArguments& arguments)
 {
     for (const ActionValue& value : values) {
@@ -160,7 +160,7 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
         return property.status();
     return MalFailureRule{.codes = {{OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE}},
                           .fallbackStatus = RM_STATUS_ERROR_MAL}
-        .convertFailureStatus(node.set(property, text));
+        .convertToStatusForCaller(node.set(property, text));
 }
 
 // Changes the VLAN. An address from a DHCP server is not valid in the new VLAN, so Int_MAL_ToggleDHCP() requests a new
@@ -186,7 +186,7 @@ RM_STATUS TcpIpChange::configureVlan()
     if (!id.isNew && !priority.isNew)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendNewOrPresentValues(m_tcpIp, {id, priority}, arguments))
+    if (const RM_STATUS failed = appendNewOrCurrentValues(m_tcpIp, {id, priority}, arguments))
         return failed;
     return runVlanActionAndRenewDhcpAddress("ConfigureVLAN", arguments);
 }
@@ -243,7 +243,7 @@ RM_STATUS TcpIpChange::writeIpv4AddressAndMask()
     if (!address.isNew && !mask.isNew)
         return RM_STATUS_OK;
     MalArguments arguments;
-    if (const RM_STATUS failed = appendNewOrPresentValues(m_tcpIp, {address, mask}, arguments))
+    if (const RM_STATUS failed = appendNewOrCurrentValues(m_tcpIp, {address, mask}, arguments))
         return failed;
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
@@ -284,7 +284,7 @@ RM_STATUS TcpIpChange::changeIpv6Addresses()
     // Write all three addresses, even if the caller changes only one. The other ones are written with their present
     // values. The first argument of the action is the index of the address.
     MalArguments addresses;
-    RM_STATUS status = appendNewOrPresentValues(m_ipv6, {linkLocal, routable1, routable2}, addresses);
+    RM_STATUS status = appendNewOrCurrentValues(m_ipv6, {linkLocal, routable1, routable2}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)
         status = runAction(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});
     return status;

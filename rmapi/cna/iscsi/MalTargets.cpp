@@ -70,7 +70,7 @@ RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* re
 RM_STATUS MAL_DelSendTargetPortal(int32_t initiator, int32_t portal)
 {
     return MalAction(findTargetDiscoveryNode(initiator), "DeleteSendTargetPortal")
-        .runWithChildNumber("SendTargetPortal", portal);
+        .runForChildNode("SendTargetPortal", portal);
 }
 
 RM_STATUS MAL_DiscoverTargets(int32_t node)

@@ -155,7 +155,7 @@ RM_STATUS MAL_TargetLogout(int32_t target, int32_t session)
     // The service records this code if the host boots from the session. The caller receives it unchanged.
     constexpr int32_t BOOT_SESSION = 126;
     return MalAction(MalNode(target), "Logout")
-        .runWithChildNumber("Session", session, {.codes = {{BOOT_SESSION, BOOT_SESSION}}});
+        .runForChildNode("Session", session, {.codes = {{BOOT_SESSION, BOOT_SESSION}}});
 }
 
 RM_STATUS MAL_SetSession_iSCSIBoot(int32_t session, int32_t boot)

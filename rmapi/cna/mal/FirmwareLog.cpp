@@ -88,7 +88,7 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
 
 // Changes the names of the destinations to upper case. Returns the number of valid destinations at the start of the
 // list, or 0 if the module has no name or a wrong mask.
-static uint32_t upperCaseAndCountValidDestinations(EventLogModuleConfig& module, int maskMode)
+static uint32_t upperCaseAndCountValidLogDestinations(EventLogModuleConfig& module, int maskMode)
 {
     constexpr uint32_t ALL_PORTS = 0xF;
     const auto isValidMask = [](uint32_t mask, uint32_t all) { return mask <= all || mask == MAL_LOG_UNCHANGED; };
@@ -113,7 +113,7 @@ static uint32_t upperCaseAndCountValidDestinations(EventLogModuleConfig& module,
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
     // The count is also 0 if the module has no name, or one of its masks is not valid.
-    *valid = upperCaseAndCountValidDestinations(*module, maskMode) > 0;
+    *valid = upperCaseAndCountValidLogDestinations(*module, maskMode) > 0;
     return *valid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
@@ -172,7 +172,7 @@ RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig
 {
     // The caller must also receive the names of the destinations in upper case. So pass the caller's record, and not a
     // copy.
-    const uint32_t validCount = module ? upperCaseAndCountValidDestinations(*module, maskMode) : 0;
+    const uint32_t validCount = module ? upperCaseAndCountValidLogDestinations(*module, maskMode) : 0;
     if (validCount == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
     // Clear the destinations after the last valid one, so that they are not written. The caller's record keeps them.

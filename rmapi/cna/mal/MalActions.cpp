@@ -14,7 +14,7 @@ MalLastStatus readMalLastStatus()
     return {fetchStatus, code, copyFieldText(text)};
 }
 
-RM_STATUS MalFailureRule::convertFailureStatus(RM_STATUS status) const
+RM_STATUS MalFailureRule::convertToStatusForCaller(RM_STATUS status) const
 {
     if (status == RM_STATUS_OK)
         return status;
@@ -53,7 +53,7 @@ RM_STATUS MalAction::run(const MalArguments& arguments, const MalFailureRule& ru
     const RM_STATUS outcome = MAL_do_action(m_owner, m_action.tag(), &params, &result, rule.keepServiceStatus);
     if (value && outcome == RM_STATUS_OK)
         *value = result.value;
-    return rule.convertFailureStatus(outcome);
+    return rule.convertToStatusForCaller(outcome);
 }
 
 RM_STATUS MalAction::runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const
@@ -79,7 +79,7 @@ RM_STATUS MalAction::runAndReadResultText(const MalArguments& arguments, std::st
 
 // Passes the number of a child node to the action, for example 4 for the node "LUN4". `tag` is the tag of this child
 // node.
-RM_STATUS MalAction::runWithChildNumber(const char* type, int32_t tag, const MalFailureRule& rule) const
+RM_STATUS MalAction::runForChildNode(const char* type, int32_t tag, const MalFailureRule& rule) const
 {
     int32_t number = 0;
     if (const RM_STATUS failed = status() ? status() : MAL_TagToInstance(m_owner, type, tag, &number))

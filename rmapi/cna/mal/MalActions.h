@@ -52,7 +52,7 @@ struct MalFailureRule {
     bool keepServiceStatus = false;
 
     // Returns the converted status. RM_STATUS_OK remains RM_STATUS_OK.
-    RM_STATUS convertFailureStatus(RM_STATUS status) const;
+    RM_STATUS convertToStatusForCaller(RM_STATUS status) const;
 };
 
 // With this rule, a failed action counts as a success if the service has recorded no failure code for it: the recorded
@@ -90,7 +90,7 @@ public:
     // Runs an action whose only parameter is the number in the name of a child node: 4, for example, for "LUN4". The
     // caller passes the type "LUN" and the tag of this node. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no such
     // child node.
-    RM_STATUS runWithChildNumber(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
+    RM_STATUS runForChildNode(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
 
 private:
     int32_t m_owner;  // tag of the node that has the action

@@ -36,7 +36,7 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
         return MalFailureRule{.codes = {{AVAILABLE_NOT_READABLE, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
                                         {CONFIGURED_NOT_READABLE, RM_STATUS_ERROR_CONFIGURED_PERSONALITY}},
                               .fallbackStatus = RM_STATUS_ERROR_MAL}
-            .convertFailureStatus(failed);
+            .convertToStatusForCaller(failed);
 
     fillPersonalityName(personalities->current, texts.CurrentPersonality);
     fillPersonalityName(personalities->configured, texts.ConfiguredPersonality);

@@ -8,7 +8,7 @@
 
 // ---- Store a text in a member
 
-static void storeNumberInMember(const MalRow& row, uint64_t number)
+static void storeNumberInCallerRecord(const MalRow& row, uint64_t number)
 {
     // The processor is little-endian. So the first row.width bytes of the number are its low bytes.
     ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));
@@ -36,7 +36,7 @@ static void parseAndStoreHexNumber(const MalRow& row, const std::string& text)
     char* end = nullptr;
     const uint64_t number = strtoull(text.c_str(), &end, 16);
     if (end != text.c_str())
-        storeNumberInMember(row, number);
+        storeNumberInCallerRecord(row, number);
 }
 
 static uint64_t parseInteger(std::string_view name, const std::string& text)
@@ -85,13 +85,13 @@ static RM_STATUS parseAndStoreInMember(MalPropertyKind kind, const MalRow& row, 
 {
     switch (kind) {
         case MAL_FLAGS:
-            storeNumberInMember(row, parseFlag(text));
+            storeNumberInCallerRecord(row, parseFlag(text));
             break;
         case MAL_HEX:
             parseAndStoreHexNumber(row, text);
             break;
         case MAL_INTEGERS:
-            storeNumberInMember(row, parseInteger(row.name, text));
+            storeNumberInCallerRecord(row, parseInteger(row.name, text));
             break;
         case MAL_IPV4S:
             parseAndStoreIpv4Address(row, text);
@@ -139,11 +139,11 @@ static bool isOptionalProperty(MalPropertyKind kind, const char* name)
 }
 
 // Stores the value for a property that cannot be read (see MalPropertyKind).
-static void storeDefaultPropertyValue(MalPropertyKind kind, const MalRow& row)
+static void storeDefaultInCallerRecord(MalPropertyKind kind, const MalRow& row)
 {
     switch (kind) {
         case MAL_FLAGS:
-            storeNumberInMember(row, MAL_STATE_UNKNOWN);
+            storeNumberInCallerRecord(row, MAL_STATE_UNKNOWN);
             break;
         case MAL_IPV6S:
             copyText(static_cast<MAL_Ipv6Address*>(row.field)->text, MAL_NOT_AVAILABLE);
@@ -179,7 +179,7 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
         const bool keepsValue = isBusy && kind != MAL_FLAGS && kind != MAL_MACS;
         const bool isLastRead = isBusy && kind != MAL_MACS;
         if (!keepsValue)
-            storeDefaultPropertyValue(kind, row);
+            storeDefaultInCallerRecord(kind, row);
         if (isLastRead)
             return status;
         if (!isOptionalProperty(kind, row.name))
@@ -223,8 +223,8 @@ RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> 
 }
 
 // Reads properties of the same kind into members that all have `width` bytes.
-static RM_STATUS readPropertiesOfSameSize(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
-                                          const MAL_PropertyItem* items)
+static RM_STATUS readPropertiesOfSize(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
+                                      const MAL_PropertyItem* items)
 {
     std::vector<MalRow> rows;
     for (const MAL_PropertyItem& item : std::span(items, count))
@@ -234,47 +234,47 @@ static RM_STATUS readPropertiesOfSameSize(int32_t node, MalPropertyKind kind, si
 
 RM_STATUS MAL_GetBoolProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameSize(node, MAL_FLAGS, sizeof(int32_t), count, items);
+    return readPropertiesOfSize(node, MAL_FLAGS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetHexProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameSize(node, MAL_HEX, sizeof(uint32_t), count, items);
+    return readPropertiesOfSize(node, MAL_HEX, sizeof(uint32_t), count, items);
 }
 
 RM_STATUS MAL_GetHex64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readPropertiesOfSameSize(node, MAL_HEX, sizeof(uint64_t), count, items);
+    return readPropertiesOfSize(node, MAL_HEX, sizeof(uint64_t), count, items);
 }
 
 RM_STATUS MAL_GetIntProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameSize(node, MAL_INTEGERS, sizeof(int32_t), count, items);
+    return readPropertiesOfSize(node, MAL_INTEGERS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetInt64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readPropertiesOfSameSize(node, MAL_INTEGERS, sizeof(int64_t), count, items);
+    return readPropertiesOfSize(node, MAL_INTEGERS, sizeof(int64_t), count, items);
 }
 
 RM_STATUS MAL_GetIpAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameSize(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
+    return readPropertiesOfSize(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetIpV6AddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameSize(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
+    return readPropertiesOfSize(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
 }
 
 RM_STATUS MAL_GetMacAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameSize(node, MAL_MACS, MAL_MAC_BYTES, count, items);
+    return readPropertiesOfSize(node, MAL_MACS, MAL_MAC_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readPropertiesOfSameSize(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
+    return readPropertiesOfSize(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
 }
 
 // ---- Writing

@@ -10,7 +10,7 @@
 // ---- Fields
 
 // Returns the size of the mask in bytes. Zero bytes above its highest bit do not count.
-static size_t countBytesCoveredByMask(uint32_t mask)
+static size_t getMaskSizeInBytes(uint32_t mask)
 {
     return (std::bit_width(mask) + 7) / 8;
 }
@@ -19,7 +19,7 @@ static size_t countBytesCoveredByMask(uint32_t mask)
 int32_t ImageField::load(const uint8_t* image) const
 {
     uint32_t bits = 0;
-    memcpy(&bits, image + offset, countBytesCoveredByMask(mask));
+    memcpy(&bits, image + offset, getMaskSizeInBytes(mask));
     bits &= mask;
     if (kind == NUMBER)
         return int32_t(bits >> std::countr_zero(mask));
@@ -47,7 +47,7 @@ void ImageField::storeInImage(uint8_t* image, int32_t value) const
 {
     // The bits of this field are still zero in the image. The bytes can also contain bits of other fields, so keep
     // them.
-    for (size_t byte = 0; byte < countBytesCoveredByMask(mask); ++byte) {
+    for (size_t byte = 0; byte < getMaskSizeInBytes(mask); ++byte) {
         const uint32_t bits = convertValueToFieldBits(*this, value);
         image[offset + byte] |= uint8_t(bits >> (8 * byte));  // the image is little-endian
     }

@@ -196,7 +196,7 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
 
 // Removes the driver's options and the comment above them from `lines`. Returns the options in one new line, which
 // contains the requested value unless it is the default.
-static std::string extractAndChangeOptions(Lines& lines, const RequestedParam& param)
+static std::string extractOptionsAndSetParam(Lines& lines, const RequestedParam& param)
 {
     const std::string key = "frfc_" + formatParamNameForConfigFile(param.record);
     // "enable_fc4_type" is an exception: it is always stored, even with its default value. The reason is unknown.
@@ -241,7 +241,7 @@ static RM_STATUS setParamInModprobeOptionsFile(const RequestedParam& param)
     if (const RM_STATUS status = readModprobeOptionsFile(lines))
         return status;
     // Afterwards, `lines` contains neither the driver's options nor their header.
-    const std::string options = extractAndChangeOptions(lines, param);
+    const std::string options = extractOptionsAndSetParam(lines, param);
     constexpr bool USE_EXISTING_HEADER = false;
     return LinuxWriteModprobeFile(lines, USE_EXISTING_HEADER, options);
 }

@@ -5,7 +5,7 @@
 
 // Converts a record of the driver. Returns whether the parameter is global, which is also true without the flags
 // PARAM_GLOBAL and PARAM_PER_PORT.
-static bool convertActivationAndCheckIfGlobal(RM_DriverParam& param)
+static bool convertDriverParamAndCheckIfGlobal(RM_DriverParam& param)
 {
     param.activation = convertToParamActivation(param.activation);
     const bool isOnlyPerPort = (param.flags & PARAM_PER_PORT) && !(param.flags & PARAM_GLOBAL);
@@ -16,7 +16,7 @@ static bool convertActivationAndCheckIfGlobal(RM_DriverParam& param)
 // by the options that the host has stored for the driver.
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = convertAndFilterDriverParams(port, count, convertActivationAndCheckIfGlobal);
+    const RM_STATUS failed = convertAndFilterDriverParams(port, count, convertDriverParamAndCheckIfGlobal);
     return failed ? failed : copyModuleOptionsToParamList(port, *count);
 }
 

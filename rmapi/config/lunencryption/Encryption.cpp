@@ -106,7 +106,7 @@ static bool hasText(const char* text)
 // Returns no value if the name is missing or too long. A long name is not shortened, because the result could be the
 // name of a different LUN or key.
 template <typename Record>
-static std::optional<Record> convertNameToRecord(const char* name)
+static std::optional<Record> convertNameForEncryptionLibrary(const char* name)
 {
     Record record{};
     if (!hasText(name) || strnlen(name, sizeof record.text) == sizeof record.text)
@@ -148,7 +148,7 @@ static RM_STATUS callEncryptionLibraryWithText(const RizSecEntry<int32_t(const c
 
 // ---- Adapters
 
-static void copyEncryptionAdapter(RM_EAdapter& to, const RizSecAdapterEntry& from)
+static void copyEncryptionAdapterToCaller(RM_EAdapter& to, const RizSecAdapterEntry& from)
 {
     copyText(to.name, getText(from.adapter.name));
     to.value = from.value;
@@ -158,17 +158,17 @@ static void copyEncryptionAdapter(RM_EAdapter& to, const RizSecAdapterEntry& fro
 RM_STATUS CRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters)
 {
     return callEncryptionLibraryAndCopyList(pRizSec_ListEAdapters, NO_INPUT_TO_CHECK, count, adapters,
-                                            copyEncryptionAdapter);
+                                            copyEncryptionAdapterToCaller);
 }
 
 RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
 {
-    const auto name = convertNameToRecord<decltype(RizSecAdapter::name)>(adapter);
+    const auto name = convertNameForEncryptionLibrary<decltype(RizSecAdapter::name)>(adapter);
     RizSecAdapter record{};
     if (name)
         record.name = *name;
-    // convertNameToRecord() returns no value for an empty name. But this function accepts an empty name: the encryption
-    // library defines what it means.
+    // convertNameForEncryptionLibrary() returns no value for an empty name. But this function accepts an empty name:
+    // the encryption library defines what it means.
     const bool isValidName = name || (adapter && !*adapter);
     const bool hasValidArguments = isValidName && (on == 0 || on == 1);
     return callEncryptionLibraryIfPossible(pRizSec_SetSoftwareEncryption, hasValidArguments, &record, on);
@@ -179,7 +179,7 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
 // Calls a library function whose only parameter is a LUN.
 static RM_STATUS callEncryptionLibraryWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
 {
-    const auto lun = convertNameToRecord<RizSecELun>(name);
+    const auto lun = convertNameForEncryptionLibrary<RizSecELun>(name);
     return callEncryptionLibraryIfPossible(entry, lun.has_value(), getPointerOrNull(lun));
 }
 
@@ -195,7 +195,7 @@ RM_STATUS CRM_ListELuns(int32_t* count, RM_ELunName* luns)
 
 // Copies the information about a LUN to the caller's record. `to.count` must already contain the number of entries.
 // Only the documentation of the encryption library explains the values.
-static void copyLunInfo(RM_ELunInfo& to, const RizSecELunInfo& from)
+static void copyLunInfoToCaller(RM_ELunInfo& to, const RizSecELunInfo& from)
 {
     to.value = from.value;
     copyText(to.text, from.text);
@@ -212,7 +212,7 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
     // size of the header is converted into a number of entries.
     constexpr size_t ENTRY_SIZE = sizeof(RizSecELunEntry);
     constexpr size_t HEADER_ENTRIES = (sizeof(RizSecELunInfo) + ENTRY_SIZE - 1) / ENTRY_SIZE;
-    const auto lun = convertNameToRecord<RizSecELun>(lunName);
+    const auto lun = convertNameForEncryptionLibrary<RizSecELun>(lunName);
     int32_t count = info ? int32_t(info->count) : 0;
     const bool hasValidArguments = lun && count > 0;
     if (const RM_STATUS failed =
@@ -226,7 +226,7 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
     const RM_STATUS status = convertStatusAndSetCount(libraryStatus, found->count, count);
     info->count = uint32_t(count);  // if the list is too long, this is the necessary capacity
     if (status == RM_STATUS_OK)
-        copyLunInfo(*info, *found);
+        copyLunInfoToCaller(*info, *found);
     return status;
 }
 
@@ -249,7 +249,7 @@ RM_STATUS CRM_ShredELun(const char* lun)
 // receives a null pointer instead of a LUN, and decides what this means.
 RM_STATUS CRM_AssociateELun(const char* lunName, const char* association)
 {
-    const auto lun = convertNameToRecord<RizSecELun>(lunName);
+    const auto lun = convertNameForEncryptionLibrary<RizSecELun>(lunName);
     const bool isValidLun = lun || !hasText(lunName);
     const bool hasValidArguments = isValidLun && hasText(association);
     return callEncryptionLibraryIfPossible(pRizSec_AssociateELun, hasValidArguments, association,
@@ -258,7 +258,7 @@ RM_STATUS CRM_AssociateELun(const char* lunName, const char* association)
 
 RM_STATUS CRM_ExportELunAssociation(const char* lunName, const char* association)
 {
-    const auto lun = convertNameToRecord<RizSecELun>(lunName);
+    const auto lun = convertNameForEncryptionLibrary<RizSecELun>(lunName);
     const bool hasValidArguments = lun && hasText(association);
     return callEncryptionLibraryIfPossible(pRizSec_ExportELunAssociation, hasValidArguments, getPointerOrNull(lun),
                                            association);
@@ -287,7 +287,7 @@ RM_STATUS CRM_StopELunMigration(const char* lun)
 }
 
 // Copies the state of a migration. Only the documentation of the encryption library explains the numbers.
-static void copyLunMigrationState(RM_ELunMigration& to, const RizSecMigration& from)
+static void copyLunMigrationStateToCaller(RM_ELunMigration& to, const RizSecMigration& from)
 {
     copyLunName(to.name, from.lun);
     std::ranges::copy(from.firstValues, to.firstValues);
@@ -298,11 +298,11 @@ static void copyLunMigrationState(RM_ELunMigration& to, const RizSecMigration& f
 
 RM_STATUS CRM_GetELunMigrationStatus(const char* lunName, int32_t* count, RM_ELunMigration* migrations)
 {
-    const auto lun = convertNameToRecord<RizSecELun>(lunName);
+    const auto lun = convertNameForEncryptionLibrary<RizSecELun>(lunName);
     // Without a name, the library receives a null pointer, and lists the migrations of all LUNs.
     const bool isLunValid = lun || !hasText(lunName);
     return callEncryptionLibraryAndCopyList(pRizSec_ListELunMigrationStatus, isLunValid, count, migrations,
-                                            copyLunMigrationState, getPointerOrNull(lun));
+                                            copyLunMigrationStateToCaller, getPointerOrNull(lun));
 }
 
 // ---- Crypto modes
@@ -323,7 +323,7 @@ static std::optional<int32_t> findCryptoModeByLibraryValue(uint32_t value)
 }
 
 // Like findCryptoModeByLibraryValue(), but writes the mode to `to`. If the value is unknown, `to` does not change.
-static void copyCryptoMode(int32_t& to, const uint32_t& from)
+static void copyCryptoModeToCaller(int32_t& to, const uint32_t& from)
 {
     if (const auto mode = findCryptoModeByLibraryValue(from))
         to = *mode;
@@ -332,7 +332,7 @@ static void copyCryptoMode(int32_t& to, const uint32_t& from)
 RM_STATUS CRM_ListCryptoParams(int32_t* count, int32_t* modes)
 {
     return callEncryptionLibraryAndCopyList(pRizSec_ListSupportedCryptoParameters, NO_INPUT_TO_CHECK, count, modes,
-                                            copyCryptoMode);
+                                            copyCryptoModeToCaller);
 }
 
 RM_STATUS CRM_GetCryptoParams(int32_t* mode)
@@ -453,7 +453,7 @@ RM_STATUS CRM_ListServerKeys(int32_t* count, RM_ServerKey* keys)
     return callEncryptionLibraryAndCopyList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys, copyServerKeyName);
 }
 
-static void copyServerKeyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)
+static void copyKeyAttributeToCaller(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)
 {
     copyText(to.name, getText(from.name));
     copyText(to.value, getText(from.value));
@@ -461,10 +461,10 @@ static void copyServerKeyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAtt
 
 RM_STATUS CRM_ListServerKeyAttributes(const char* name, int32_t* count, RM_ServerKeyAttribute* attributes)
 {
-    const auto key = convertNameToRecord<RizSecKey>(name);
+    const auto key = convertNameForEncryptionLibrary<RizSecKey>(name);
     const bool isKeyValid = key.has_value();
     return callEncryptionLibraryAndCopyList(pRizSec_ListKeyAttributes, isKeyValid, count, attributes,
-                                            copyServerKeyAttribute, getPointerOrNull(key));
+                                            copyKeyAttributeToCaller, getPointerOrNull(key));
 }
 
 // ---- The library

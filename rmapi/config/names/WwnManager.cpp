@@ -8,7 +8,7 @@
 
 CRizWWNMgmt::CRizWWNMgmt() : m_DataPath(getLogDirectory() + "/wwnmgmt.dat")
 {
-    if (!isFileLogEnabled())
+    if (!isFileLogEnabledInSettings())
         return;
     m_pLog = std::make_unique<LogFile>(getLogDirectory() + "/wwnmgmt.log");
     if (m_pLog->isLogValid())

@@ -80,8 +80,8 @@ private:
     RM_STATUS startWwnChangeOrGetResult(CRizWWN& record, const WwnChange& change, bool mustBeUnique,
                                         RM_WWN_STATUS* status);
     void readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
-    static bool mustRefreshRecordBeforeChange(const CRizWWN& local, const CRizWWN& stored, const CRizWWN& changed,
-                                              HBA_NAME wwpn);
+    static bool mustRefreshRecordBeforeWwnChange(const CRizWWN& local, const CRizWWN& stored, const CRizWWN& changed,
+                                                 HBA_NAME wwpn);
 
     // The caller of these functions must hold m_Lock.
     std::optional<ChangeResult> takeResultOfEarlierWwnChange(CRizWWN& record, const WwnChange& change);
@@ -112,7 +112,7 @@ private:
     ChangeResult executeWwnChange(CRizWWN& record, const CRizWWN& before);
     ChangeResult writeWwnsToFileAndAdapter(const CRizWWN& planned);
     static RM_STATUS detectVolatileWwnsBeforeChange(CRizWWN record, bool& found);
-    static RM_STATUS detectVolatileWwnsAfterChange(CRizWWN record, bool& found);
+    static RM_STATUS detectOverridingVolatileWwns(CRizWWN record, bool& found);
     void storeWwnChangeInRecord(CRizWWN& record, const CRizWWN& planned);
     RM_STATUS clearVolatileWwnsAfterChange(const CRizWWN& before, bool wereDetectedBefore) const;
     void discoverWwnsInSanIfRequested();

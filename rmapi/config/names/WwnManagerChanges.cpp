@@ -162,8 +162,8 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::takeResultOfEarlierWwnChan
 
 // Returns true if the record `local` must be read again before the port of `changed` gets the name `wwpn`. `stored` is
 // the record in the data file for the port of `local`.
-bool CRizWWNMgmt::mustRefreshRecordBeforeChange(const CRizWWN& local, const CRizWWN& stored, const CRizWWN& changed,
-                                                HBA_NAME wwpn)
+bool CRizWWNMgmt::mustRefreshRecordBeforeWwnChange(const CRizWWN& local, const CRizWWN& stored, const CRizWWN& changed,
+                                                   HBA_NAME wwpn)
 {
     const bool isOutdated = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
     const bool concernsThisChange =
@@ -190,7 +190,7 @@ void CRizWWNMgmt::readWwnChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME
             if (local.m_Board == NO_BOARD)
                 continue;
             const CRizWWN& stored = file[local.m_Board];
-            if (stored.isSamePort(local) && mustRefreshRecordBeforeChange(local, stored, record, wwpn))
+            if (stored.isSamePort(local) && mustRefreshRecordBeforeWwnChange(local, stored, record, wwpn))
                 recordsToRefresh.push_back(&local);
         }
     }

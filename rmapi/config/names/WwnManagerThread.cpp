@@ -61,7 +61,7 @@ RM_STATUS CRizWWNMgmt::detectVolatileWwnsBeforeChange(CRizWWN record, bool& foun
 //
 // SLI-3 adapters are not checked. Until they restart, they can report their current names instead of the next names.
 // The caller would then clear the volatile names, which restarts the adapter.
-RM_STATUS CRizWWNMgmt::detectVolatileWwnsAfterChange(CRizWWN record, bool& found)
+RM_STATUS CRizWWNMgmt::detectOverridingVolatileWwns(CRizWWN record, bool& found)
 {
     found = false;
     if (!record.m_VolatileSupported || !RizIsSli4(int(record.m_Board)))
@@ -96,7 +96,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeWwnsToFileAndAdapter(const CRizWWN& 
         std::lock_guard lock(m_Lock);
         updateWwnRecordInFile(planned.m_Board, former);
     }
-    return {convertWwnStatus(failed)};
+    return {convertWwnStatusToRmStatus(failed)};
 }
 
 // Stores a change in the record of this process, after the adapter has received the new names.
@@ -118,14 +118,14 @@ RM_STATUS CRizWWNMgmt::clearVolatileWwnsAfterChange(const CRizWWN& before, bool 
 {
     if (!wereDetectedBefore) {
         bool areDetectedNow = false;
-        const RM_STATUS failed = detectVolatileWwnsAfterChange(before, areDetectedNow);
+        const RM_STATUS failed = detectOverridingVolatileWwns(before, areDetectedNow);
         if (failed || !areDetectedNow)
             return failed;
     }
     const int board = int(before.m_Board);
     const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
     log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);
-    return convertWwnStatus(result);
+    return convertWwnStatusToRmStatus(result);
 }
 
 // Makes the change that is queued in `record`. `before` is a copy of `record` from before the change, which can be read

@@ -74,7 +74,7 @@ void CRizWWN::setWwnsPendingUntilRestart(uint32_t kind, WwnPair names)
 // ---- Reading names from the adapter
 
 // Converts the result of a command that reads or writes names into a status code for callers.
-RM_STATUS convertWwnStatus(RM_STATUS status)
+RM_STATUS convertWwnStatusToRmStatus(RM_STATUS status)
 {
     if (status == MAILBOX_STATUS_TIMEOUT)
         return RM_STATUS_ERROR_MAILBOX_TIMEOUT;
@@ -84,7 +84,7 @@ RM_STATUS convertWwnStatus(RM_STATUS status)
 // Reads a pair of names from the adapter. If this fails, `names` does not change.
 static RM_STATUS readWwnPair(uint32_t board, ReadWwnMode mode, WwnPair& names)
 {
-    return convertWwnStatus(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
+    return convertWwnStatusToRmStatus(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
 }
 
 // Returns true if the adapter has no non-volatile names: it has no region for them, or the region was never written.

@@ -38,7 +38,7 @@ constexpr uint32_t NO_BOARD = UINT32_MAX;
 constexpr uint32_t ALL_NAMES = 99;
 
 // Converts a result of ReadAdapterWWN() or ChangeAdapterWWN() into a status code for the users of the library.
-RM_STATUS convertWwnStatus(RM_STATUS status);
+RM_STATUS convertWwnStatusToRmStatus(RM_STATUS status);
 
 class CRizWWN {
 public:

@@ -37,7 +37,7 @@ static RM_STATUS readFec(int board, uint8_t& enabled)
 RM_STATUS CRM_GetFecEnable(HBA_NAME port, uint8_t* enabled)
 {
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FEC_ENABLE, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_FEC_ENABLE, port, board))
         return failed;
     return readFec(board, *enabled);
 }
@@ -47,7 +47,7 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
     // The command expects one number, which consists of these flags and the number of the port.
     constexpr uint32_t ENABLE = 0x10000, FIBRE_CHANNEL_LINK = 0x40, LARGEST_PORT_NUMBER = 62;
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FEC_ENABLE, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_FEC_ENABLE, port, board))
         return failed;
     PortLock lock(board, __func__);
     if (!lock)
@@ -75,7 +75,7 @@ RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
     constexpr size_t CONFIG_SIZE = 252, FLAGS_OFFSET = 3;
     constexpr int FA_PWWN_ENABLED_BIT = 6;
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
     uint8_t config[CONFIG_SIZE] = {};
     if (const int failed = ReadConfig4(board, config))
@@ -88,7 +88,7 @@ RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
 RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
 {
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
     return acquireSemaphoreAndSetFeature(board, SLI_FEATURE_FA_PWWN, on != 0, __func__);
 }
@@ -113,7 +113,7 @@ static RM_STATUS readDynamicDPort(int board, uint8_t& on)
 RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on)
 {
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
         return failed;
     return readDynamicDPort(board, *on);
 }
@@ -121,7 +121,7 @@ RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on)
 RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
 {
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
         return failed;
     PortLock lock(board, __func__);
     if (!lock)

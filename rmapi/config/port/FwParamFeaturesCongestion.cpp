@@ -89,7 +89,7 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     if (!params || count != CONGESTION_PARAM_COUNT)
         return RM_STATUS_ERROR_INVALID_ARG;
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
     std::vector<uint8_t> object;
     if (const RM_STATUS failed = readPortConfigObject(board, __func__, object))
@@ -177,7 +177,7 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     if (!param)
         return RM_STATUS_ERROR_INVALID_ARG;
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
     PortLock lock(board, __func__);
     if (!lock)
@@ -249,7 +249,7 @@ RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int
     constexpr size_t BUFFER_SIZE = 1412, VERSION_OFFSET = 2, STATISTICS_OFFSET = 1364;
     constexpr uint8_t FIRST_VERSION_WITH_STATISTICS = 3;
     int board;
-    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
     if (mode == READ && (!buffer || size < CONGESTION_STATISTICS_SIZE))
         return RM_STATUS_ERROR_INVALID_ARG;

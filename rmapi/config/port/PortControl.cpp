@@ -50,7 +50,7 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
 
 // Reads the state of a Fibre Channel port. The caller must hold the semaphore of the port. Also fails if the features
 // of the driver cannot be read, because updateFCPortState() needs them.
-static RM_STATUS readStateOfLockedPort(const HBA_NAME& port, int board, uint32_t& state)
+static RM_STATUS readFcPortState(const HBA_NAME& port, int board, uint32_t& state)
 {
     uint64_t features = 0;
     if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK ||
@@ -170,7 +170,7 @@ static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 }
 
 // Takes a port out of service, or puts it back into service. The caller must hold the semaphore of the port.
-static RM_STATUS enableOrDisableLockedPort(int board, bool enable, uint32_t state, uint8_t* activation)
+static RM_STATUS enableOrDisablePortLink(int board, bool enable, uint32_t state, uint8_t* activation)
 {
     if (const RM_STATUS refused = checkDriverCanHoldLinkDown(board))
         return refused;
@@ -200,11 +200,11 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
     if (!lock)
         return lock.status();
     uint32_t state = 0;
-    RM_STATUS status = readStateOfLockedPort(port, board, state);
+    RM_STATUS status = readFcPortState(port, board, state);
     const bool isEnabled = !isOutOfService(state);
     const bool needsChange = enable != isEnabled;
     if (status == RM_STATUS_OK && needsChange)
-        status = refusal ? refusal : enableOrDisableLockedPort(board, enable, state, activation);
+        status = refusal ? refusal : enableOrDisablePortLink(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
     if (lock.release() != RM_STATUS_OK)
         trace(TRACE_SEMAPHORE, "%s: error, unable to release HBA semaphore ", CALL);

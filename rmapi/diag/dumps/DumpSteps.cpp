@@ -27,7 +27,7 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& handle, bool with
     return withAdditional ? getAddlHbaAttributes(&name, number, &additionalAttributes, nullptr) : RM_STATUS_OK;
 }
 
-void DumpedPort::writeAdapterSections(const DumpFileSet& files) const
+void DumpedPort::writeRevisionsAndAttributes(const DumpFileSet& files) const
 {
     Dump_RevisionInfo(name, &adapter, files.text, files.records, kind);
     Dump_HbaInfo(name, board, &adapter, &additionalAttributes, &portAttributes, files.text, files.records, kind);

@@ -27,7 +27,7 @@ struct DumpedPort {
     // additionalAttributes. Returns RM_STATUS_ERROR_WWN_FORMAT if the handle is invalid.
     RM_STATUS readAttributes(const LocalAdapterHandle& handle, bool withAdditional);
     // Writes the sections about the software versions and the adapter.
-    void writeAdapterSections(const DumpFileSet& files) const;
+    void writeRevisionsAndAttributes(const DumpFileSet& files) const;
 };
 
 // Returns the kind of a Fibre Channel adapter. The kind of all adapters whose firmware does not create dumps itself is
@@ -43,8 +43,8 @@ template <typename Attempt>
 bool retryUntilSuccess(Attempt attempt)
 {
     constexpr int ATTEMPTS = 200;
-    // UncutWork::isNewWorkAllowed() returns false when the process exits.
-    for (int i = 0; i == 0 || (i < ATTEMPTS && UncutWork::isNewWorkAllowed()); ++i)
+    // UncutWork::isNewUninterruptibleWorkAllowed() returns false when the process exits.
+    for (int i = 0; i == 0 || (i < ATTEMPTS && UncutWork::isNewUninterruptibleWorkAllowed()); ++i)
         if (attempt())
             return true;
     return false;

@@ -24,7 +24,7 @@ RM_STATUS readPortName(DumpedPort& port, const char* caller)
 
 // Writes the sections about the adapter and its driver. If the adapter is not in service, omits the parts for which the
 // library must send commands to it.
-RM_STATUS writeAdapterAndDriverSections(DumpedPort& port, const DumpFileSet& files, bool isInService)
+RM_STATUS writeAdapterAndDriverDumpSections(DumpedPort& port, const DumpFileSet& files, bool isInService)
 {
     // The port may be busy, because another process is creating a dump of the same adapter.
     RM_STATUS failed = RM_STATUS_OK;
@@ -34,7 +34,7 @@ RM_STATUS writeAdapterAndDriverSections(DumpedPort& port, const DumpFileSet& fil
     });
     if (failed)
         return failed;
-    port.writeAdapterSections(files);
+    port.writeRevisionsAndAttributes(files);
     Dump_DriverParams(port.name, files.text, files.records);
     if (port.kind == DUMP_OLDER_FC && isInService)
         Dump_ConfigRegions(port.board, files.text, files.records);
@@ -83,10 +83,10 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
     }
     const RM_STATUS deleteStatus =
         logStepIfFailed(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
-    lock.reset();  // writeAdapterAndDriverSections() acquires the semaphore of the port itself
+    lock.reset();  // writeAdapterAndDriverDumpSections() acquires the semaphore of the port itself
 
     constexpr bool IN_SERVICE = true;
-    if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, IN_SERVICE))
+    if (const RM_STATUS failed = writeAdapterAndDriverDumpSections(port, files, IN_SERVICE))
         return failed;
     if (const RM_STATUS failed = finishDump(files))
         return failed;
@@ -119,7 +119,7 @@ void saveAdapterMemory(int board, const DumpFileSet& files, bool isPellix)
 }
 
 // Switches an adapter to the mode KDL_ENV_WARM_START, from which its driver restarts it.
-void prepareRestartByDriver(int board)
+void letDriverRestartAdapter(int board)
 {
     DumpEnvironment environment(board);
     // If the adapter does not go offline, it may still reach the second mode. So only the second result matters.
@@ -190,12 +190,12 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     // saveAdapterMemory() has prepared a Pellix adapter for the restart by its driver. All other adapters are in
     // service until their settings have been read.
     const bool isInService = !isPellix;
-    if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, isInService))
+    if (const RM_STATUS failed = writeAdapterAndDriverDumpSections(port, files, isInService))
         return failed;
     if (isInService) {
         if (!lockWithRetries(lock, board))
             return traceAndReturnBusy();
-        prepareRestartByDriver(board);
+        letDriverRestartAdapter(board);
     }
     return finishDump(files);
 }
@@ -268,7 +268,7 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
         return failed;  // the destructor of `files` closes the text file
     }
     Dump_WriteStringToTxtFileNoLegend(files.text, formatTemperatureWarning(kind, celsius).c_str());
-    port.writeAdapterSections(files);
+    port.writeRevisionsAndAttributes(files);
     trace(TRACE_DUMP, "Dump Complete.");
     return files.closeAndRemoveIncompleteFiles();
 }

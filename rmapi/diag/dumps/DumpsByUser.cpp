@@ -149,7 +149,7 @@ bool lockAllPorts(std::optional<AllPortsLock>& lock, const HBA_NAME& port, const
 {
     if (lock.emplace(port))
         return true;
-    const bool isProcessEnding = !UncutWork::isNewWorkAllowed();
+    const bool isProcessEnding = !UncutWork::isNewUninterruptibleWorkAllowed();
     if (isProcessEnding)
         return false;
     // A signal may end the process during this wait.
@@ -188,7 +188,7 @@ bool hasEventLog(uint32_t family)
 RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
                     std::optional<UncutWork>& uncutWork)
 {
-    port.writeAdapterSections(files);
+    port.writeRevisionsAndAttributes(files);
     if (hasFcDriver(port.kind))
         Dump_DriverParams(port.name, files.text, files.records);
     if (port.kind == DUMP_OLDER_FC)

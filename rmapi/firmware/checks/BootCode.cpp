@@ -129,7 +129,7 @@ static uint32_t findBootCodeInProgramFile(FILE* file, char& hasBootCode)
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
 {
     *isAbsolute = *hasBootCode = 0;
-    *fileKind = findFileKindByExtensionAnywhere(path);
+    *fileKind = findFileKindByAnyExtensionInPath(path);
     if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
         return traceAndReturnFailure(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
     const ImageFile file = openImageFile(path);

@@ -148,7 +148,7 @@ uint32_t ImageCheck::checkKernelImage()
 
 // The trace calls the table in ImageFamilies.cpp the old way, and the list in the product data of the adapter (eVPD)
 // the new way.
-void traceCheckByFamilyTable(const ProgramId& id)
+void traceProgramCheckByFamilyTable(const ProgramId& id)
 {
     constexpr struct {
         uint8_t type;
@@ -179,7 +179,7 @@ uint32_t ImageCheck::checkProgramByVpdListOrFamilyTable(const ProgramId& id)
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
               id.family());
     } else if (!isExemptOverlay) {
-        traceCheckByFamilyTable(id);
+        traceProgramCheckByFamilyTable(id);
         // A program of an unknown type does not make the image unusable, because the download skips this program.
         const uint32_t refused = checkProgramByFamilyTable(m_family, id, m_isOem);
         if (refused && refused != IMAGE_UNKNOWN_PROGRAM)
@@ -266,7 +266,7 @@ void printImageHeader(const Aif_header& header)
 
 // Called when ImageWalker finds no more images in a file. Writes the reason to the trace, and returns a failure if the
 // file cannot be read.
-uint32_t checkEndOfImages(FILE* file, const ImageWalker& images, const AbsoluteImage& dataAfterImages)
+uint32_t checkImageSearchHasNotFailed(FILE* file, const ImageWalker& images, const AbsoluteImage& dataAfterImages)
 {
     if (images.endReason() == ImageWalker::UNREADABLE) {
         if (ferror(file))
@@ -358,7 +358,7 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
             return refused;
     }
     // After the last image, `image` contains the data that follow.
-    if (const uint32_t failed = checkEndOfImages(file, images, image))
+    if (const uint32_t failed = checkImageSearchHasNotFailed(file, images, image))
         return failed;
     return checksumType == WITH_CHECKSUMS && images.checkChecksumOfAllImages() != 0 ? IMAGE_BAD_CHECKSUM : 0;
 }

@@ -41,7 +41,7 @@ FileKind fileKindByExtension(std::string_view path)
     return findFirstMatchingFileKind([&](const Extension& extension) { return extension.isEndOf(path); });
 }
 
-FileKind findFileKindByExtensionAnywhere(std::string_view path)
+FileKind findFileKindByAnyExtensionInPath(std::string_view path)
 {
     return findFirstMatchingFileKind([&](const Extension& extension) { return extension.isPartOf(path); });
 }

@@ -31,7 +31,7 @@ enum FileKind {
 FileKind fileKindByExtension(std::string_view path);
 // Like fileKindByExtension(), but the extension may be anywhere in the path. If the path contains several extensions,
 // the order in the table EXTENSIONS decides.
-FileKind findFileKindByExtensionAnywhere(std::string_view path);
+FileKind findFileKindByAnyExtensionInPath(std::string_view path);
 // Returns whether the path contains the extension of this kind. The extension may be anywhere in the path.
 bool containsExtension(std::string_view path, FileKind kind);
 

@@ -379,7 +379,7 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
 
     trace(TRACE_SECURITY, "RequestAntiReplayKeyFromServer:");
     CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
-    exchange.writePayloadAt(PORT_OFFSET).raw(port);
+    exchange.getPayloadWriterAt(PORT_OFFSET).raw(port);
     // Agents expect this request to have the same transaction id as the request that will use the key. That request
     // already has its id, so decrease the counter. send() increases the counter again.
     std::atomic_ref(gTransactionId).fetch_sub(1);

@@ -27,7 +27,7 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
     m_writer = ByteWriter(message + m_headerSize, std::max(requestSize, m_headerSize) - m_headerSize);
     // Agents expect this mark. Requests of all other types go to the fabric.
     if (type == CT_GS3 || type == CT_GS4)
-        writePayloadAt(0).u32be(CT_REQUEST_MARK);
+        getPayloadWriterAt(0).u32be(CT_REQUEST_MARK);
 }
 
 CtExchange::~CtExchange()
@@ -41,7 +41,7 @@ CtExchange::~CtExchange()
 }
 
 // Returns the size of a reply that contains this much data after its header, but never more than CT_REPLY_SIZE.
-uint32_t CtExchange::getReplyCapacityForData(uint32_t dataSize)
+uint32_t CtExchange::getReplySizeForData(uint32_t dataSize)
 {
     return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;
 }
@@ -50,14 +50,14 @@ uint32_t CtExchange::getReplyCapacityForData(uint32_t dataSize)
 void CtExchange::writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter)
 {
     constexpr uint32_t PARAMETER = 4;  // offset in the payload; the port and the host follow
-    ByteWriter& head = writePayloadAt(PARAMETER);
+    ByteWriter& head = getPayloadWriterAt(PARAMETER);
     head.u32be(parameter);
     head.raw(port);
     head.raw(host);
 }
 
 // Returns a writer for the payload. The next field that the caller writes begins at this offset.
-ByteWriter& CtExchange::writePayloadAt(uint32_t offset)
+ByteWriter& CtExchange::getPayloadWriterAt(uint32_t offset)
 {
     m_writer.seek(offset);
     return m_writer;

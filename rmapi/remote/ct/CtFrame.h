@@ -86,7 +86,7 @@ public:
 
     // Returns the size of a reply that contains dataSize bytes of data after a GS3 header, but never more than
     // CT_REPLY_SIZE.
-    static uint32_t getReplyCapacityForData(uint32_t dataSize);
+    static uint32_t getReplySizeForData(uint32_t dataSize);
 
     // ---- Write the request. The constructor has already written the first word of the payload.
 
@@ -94,7 +94,7 @@ public:
     void writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
     // Returns a writer that continues at this offset in the payload, in bytes. If a field does not fit into the
     // request, send() will fail.
-    ByteWriter& writePayloadAt(uint32_t offset);
+    ByteWriter& getPayloadWriterAt(uint32_t offset);
     void addHeaderOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
     uint32_t headerSize() const { return m_headerSize; }
     const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }

@@ -99,8 +99,8 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     const bool isV2 = m_request.targetKind.has_value();
     CtExchange exchange(isV2 ? m_format.countOpcodeV2 : m_format.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
                         CT_REPLY_SIZE, CT_GS3, m_requestName);
-    exchange.writePayloadAt(FLAGS_OFFSET).u32be(m_request.flags);
-    ByteWriter& payload = exchange.writePayloadAt(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
+    exchange.getPayloadWriterAt(FLAGS_OFFSET).u32be(m_request.flags);
+    ByteWriter& payload = exchange.getPayloadWriterAt(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
     payload.raw(m_request.port);
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.send(m_request.host, m_request.port))
@@ -129,7 +129,7 @@ RM_STATUS PageReader::readCountFromReply(const CtExchange& exchange, uint32_t& c
 void PageReader::writeListPageRequest(CtExchange& exchange, uint32_t index) const
 {
     constexpr uint32_t IS_PAGE_REQUEST = 1;
-    ByteWriter& payload = exchange.writePayloadAt(FLAGS_OFFSET);
+    ByteWriter& payload = exchange.getPayloadWriterAt(FLAGS_OFFSET);
     payload.u32be(m_request.flags | IS_PAGE_REQUEST);
     payload.u32be(index);
     payload.u32be(m_request.targetKind.value_or(0));

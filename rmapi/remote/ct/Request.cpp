@@ -44,7 +44,7 @@ Request& Request::writeBytes(uint32_t offset, const void* from, size_t size)
     markFailedIfNull(from);
     if (m_status != RM_STATUS_OK)
         return *this;
-    ByteWriter& payload = m_exchange.writePayloadAt(offset);
+    ByteWriter& payload = m_exchange.getPayloadWriterAt(offset);
     payload.bytes(from, size);
     return markFailedUnless(payload.ok());
 }
@@ -54,7 +54,7 @@ Request& Request::writeWords(uint32_t offset, const void* from, size_t count)
     markFailedIfNull(from);
     if (m_status != RM_STATUS_OK)
         return *this;
-    ByteWriter& payload = m_exchange.writePayloadAt(offset);
+    ByteWriter& payload = m_exchange.getPayloadWriterAt(offset);
     // The words of the caller are in host order.
     for (size_t i = 0; i < count && payload.ok(); ++i)
         payload.u32be(loadLe<uint32_t>(static_cast<const uint8_t*>(from) + i * sizeof(uint32_t)));
@@ -66,7 +66,7 @@ Request& Request::writeText(uint32_t offset, const char* text, size_t width)
     markFailedIfNull(text);
     if (m_status != RM_STATUS_OK)
         return *this;
-    ByteWriter& payload = m_exchange.writePayloadAt(offset);
+    ByteWriter& payload = m_exchange.getPayloadWriterAt(offset);
     payload.text({text, strnlen(text, width)}, width);
     return markFailedUnless(payload.ok());
 }

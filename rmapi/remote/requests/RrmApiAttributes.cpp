@@ -88,7 +88,7 @@ static constexpr BlockRequest STATISTICS_BLOCK = {
 
 // Copies the attribute block of a reply in host byte order. *size is the size of the caller's buffer, and afterwards
 // the length of the block.
-static RM_STATUS copyAttributeBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
+static RM_STATUS copyAttributeBlockFromReply(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
 {
     if (exchange.replyLength() < CT_GS3_REPLY_DATA + sizeof block->count)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -101,7 +101,7 @@ static RM_STATUS copyAttributeBlock(const CtExchange& exchange, RM_AttributeBloc
 static RM_STATUS readAttributeBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
                                     uint32_t* size)
 {
-    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacityForData(*size), CT_GS3,
+    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplySizeForData(*size), CT_GS3,
                         request.traceName);
     exchange.writePortAndHost(host, port);
     if (const RM_STATUS failed = exchange.send(host, port))
@@ -116,7 +116,7 @@ static RM_STATUS readAttributeBlock(const BlockRequest& request, HBA_NAME host, 
     const bool hasBlock = status == RM_STATUS_OK || isHotWithBlock;
     if (!hasBlock)
         return status;
-    const RM_STATUS failed = copyAttributeBlock(exchange, block, size);
+    const RM_STATUS failed = copyAttributeBlockFromReply(exchange, block, size);
     return failed ? failed : status;
 }
 
@@ -155,9 +155,9 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
                                                  .opcode = 0x101,
                                                  .size = 120,
                                                  .nameOffsets = {.port = 8, .host = NO_OFFSET}};
-    Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacityForData(*size)), host, port);
+    Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplySizeForData(*size)), host, port);
     const RM_STATUS failed = request.send();
-    return failed ? failed : copyAttributeBlock(request.exchange(), block, size);
+    return failed ? failed : copyAttributeBlockFromReply(request.exchange(), block, size);
 }
 
 // ---- LUNs
@@ -172,9 +172,9 @@ RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, ui
     constexpr uint32_t LUN = 8, TARGET = 24;  // offsets in the payload
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacityForData(*size)), host, port);
+    Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplySizeForData(*size)), host, port);
     const RM_STATUS failed = request.writeBytes(LUN, &fcpLun, sizeof fcpLun).writeName(TARGET, target).send();
-    return failed ? failed : copyAttributeBlock(request.exchange(), block, size);
+    return failed ? failed : copyAttributeBlockFromReply(request.exchange(), block, size);
 }
 
 // Not supported. The function remains because the public function RM_MountRemoteLun() calls it.
@@ -191,9 +191,8 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 static RM_STATUS traceAndRejectFabricRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port,
                                              uint32_t size)
 {
-    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacityForData(size), CT_GS3_FDMI,
-                        callerName);
-    exchange.writePayloadAt(0).raw(port);
+    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplySizeForData(size), CT_GS3_FDMI, callerName);
+    exchange.getPayloadWriterAt(0).raw(port);
     constexpr HBA_NAME NO_HOST = {};  // send() writes the trace lines, and then fails because this is no host
     return exchange.send(NO_HOST, port);
 }

@@ -57,13 +57,13 @@ RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uin
 
 // Returns the status of a reply. If the agent does not support the request, this is always
 // RM_STATUS_ERROR_NOT_SUPPORTED. For all other refusals, the vendor byte of the header contains the error code.
-static RM_STATUS getDcbReplyStatus(const CtExchange& exchange)
+static RM_STATUS getStatusFromDcbReply(const CtExchange& exchange)
 {
     const bool isUnknown = !exchange.isAccepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::getVendorByteAsStatus(exchange);
 }
 
-constexpr RequestStyle DCB = {.rule = getDcbReplyStatus};
+constexpr RequestStyle DCB = {.rule = getStatusFromDcbReply};
 constexpr NameOffsets NAMES = {4, 12};
 constexpr uint32_t SENT_RECORD_OFFSET = 20, RECEIVED_RECORD_OFFSET = 4;  // offsets in the payload
 

@@ -233,7 +233,7 @@ namespace {
 
 // Returns the status of a reply with test results. A busy agent reports this in the reason, and any other error in the
 // vendor byte.
-RM_STATUS getTestResultsReplyStatus(const CtExchange& exchange)
+RM_STATUS getStatusFromTestResultsReply(const CtExchange& exchange)
 {
     return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
                                                                         : exchange.getStatusFromVendorByte();
@@ -248,8 +248,8 @@ struct ResultsRequest {
     bool countsTimeoutsAsConnectionFailures = false;
 };
 
-constexpr RequestStyle QUERY = {.rule = getTestResultsReplyStatus, .traceFormats = {.entry = nullptr}};
-constexpr RequestStyle DPORT_QUERY = {.rule = getTestResultsReplyStatus,
+constexpr RequestStyle QUERY = {.rule = getStatusFromTestResultsReply, .traceFormats = {.entry = nullptr}};
+constexpr RequestStyle DPORT_QUERY = {.rule = getStatusFromTestResultsReply,
                                       .traceFormats = {.entry = nullptr, .failed = "%s failed. Status=%d"}};
 
 constexpr ResultsRequest RESULTS = {.format = {QUERY, 0x128, 128, 160, {}, 60}, .hasProgress = true};

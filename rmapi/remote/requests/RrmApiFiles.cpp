@@ -85,7 +85,7 @@ static RM_STATUS sendFileTransferRequest(CtExchange& exchange, const char* trace
 {
     constexpr uint32_t PORT = 24;  // offset in the payload
     constexpr uint32_t TIMEOUT_SECONDS = 5;
-    exchange.writePayloadAt(PORT).raw(port);
+    exchange.getPayloadWriterAt(PORT).raw(port);
     const ExchangeTrace traces = {
         .name = traceName, .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL, .blanksAfterName = 1};
     if (RM_STATUS status = sendWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
@@ -94,12 +94,12 @@ static RM_STATUS sendFileTransferRequest(CtExchange& exchange, const char* trace
 }
 
 // Sends the first request of a file transfer. It contains the name that the file gets on the remote host.
-static RM_STATUS startFileTransfer(HBA_NAME host, HBA_NAME port, const std::string& name)
+static RM_STATUS startSendingFile(HBA_NAME host, HBA_NAME port, const std::string& name)
 {
     constexpr uint32_t NAME_BLOCK = 32;  // offset in the payload
     CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getFileNameBlockSize(name)),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
-    writeFileName(exchange.writePayloadAt(NAME_BLOCK), name);
+    writeFileName(exchange.getPayloadWriterAt(NAME_BLOCK), name);
     return sendFileTransferRequest(exchange, "RRM_SendSoftwareResource(1)", host, port);
 }
 
@@ -111,9 +111,9 @@ static RM_STATUS sendFileFragment(HBA_NAME host, HBA_NAME port, uint16_t number,
     const uint32_t size = uint32_t(CT_GS3_HEADER_SIZE + FRAGMENT_DATA + data.size());
     CtExchange exchange(REQUEST_SEND_FILE, size, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     constexpr uint32_t FLAGS = 4, FRAGMENT_NUMBER = 8;  // offsets in the payload
-    exchange.writePayloadAt(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
-    exchange.writePayloadAt(FRAGMENT_NUMBER).u32be(number);
-    exchange.writePayloadAt(FRAGMENT_DATA).bytes(data.data(), data.size());
+    exchange.getPayloadWriterAt(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
+    exchange.getPayloadWriterAt(FRAGMENT_NUMBER).u32be(number);
+    exchange.getPayloadWriterAt(FRAGMENT_DATA).bytes(data.data(), data.size());
     trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: fragNum:%d. cSize=0x%08x=%08d. rdSize=0x%08x=%08d", number, size,
           int(size), uint32_t(data.size()), int(data.size()));
     if (isLast)
@@ -156,6 +156,6 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
     // have finished, however long this takes.
     constexpr std::chrono::hours NO_TIME_LIMIT(1000);
     const HostTurn turn(address, NO_TIME_LIMIT, HostTurn::FILE_TRANSFER);
-    const RM_STATUS status = startFileTransfer(host, port, remoteName);
+    const RM_STATUS status = startSendingFile(host, port, remoteName);
     return status == RM_STATUS_OK ? sendFileContent(host, port, file) : status;
 }

@@ -65,7 +65,7 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
     if (flags & DOWNLOAD_WITH_OPTION)
         exchange.addHeaderOptions(PREAMBLE_OPTION);
     exchange.writePortAndHost(host, port, flags);  // the flags are sent in the parameter word before the port
-    writeFileName(exchange.writePayloadAt(NAME_BLOCK), name);
+    writeFileName(exchange.getPayloadWriterAt(NAME_BLOCK), name);
 
     constexpr ExchangeTrace TRACES = {
         .name = "RRM_DownloadFirmware", .flagsBefore = TRACE_ADAPTER, .flagsAfter = TRACE_ADAPTER};
@@ -100,7 +100,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + ZEROS_AFTER_NAME),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writePortAndHost(host, port);
-    ByteWriter& payload = exchange.writePayloadAt(FLAGS);
+    ByteWriter& payload = exchange.getPayloadWriterAt(FLAGS);
     payload.u32be(flags);
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);

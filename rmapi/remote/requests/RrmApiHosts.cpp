@@ -41,8 +41,8 @@ RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregiste
 
     trace(TRACE_ENTRY, "\nRRM_RegisterWithManagementHost %s ", unregister ? "(unregister):" : ":");
     CtExchange exchange(REQUEST_REGISTER_HOST, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, TRACED_BY_CALLER);
-    exchange.writePayloadAt(UNREGISTER).u8(unregister != 0);
-    exchange.writePayloadAt(HOST_NAME).bytes(thisHost, strnlen(thisHost, NAME_SIZE));
+    exchange.getPayloadWriterAt(UNREGISTER).u8(unregister != 0);
+    exchange.getPayloadWriterAt(HOST_NAME).bytes(thisHost, strnlen(thisHost, NAME_SIZE));
     return sendRequestToIpAddress(exchange, "RRM_RegisterWithManagementHost", host);
 }
 

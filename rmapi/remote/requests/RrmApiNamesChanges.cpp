@@ -4,13 +4,13 @@
 
 // Returns the status of a reply to a request below. The explanation byte contains an error code only if the reason in
 // the header is CT_REASON_VENDOR.
-static RM_STATUS getPortNamesReplyStatus(const CtExchange& exchange)
+static RM_STATUS getStatusFromPortNamesReply(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_VENDOR ? rule::getExplanationAsStatus(exchange)
                                                  : rule::getGeneralErrorIfRejected(exchange);
 }
 
-constexpr RequestStyle NAMES = {.rule = getPortNamesReplyStatus, .noReplyStatus = RM_STATUS_ERROR};
+constexpr RequestStyle NAMES = {.rule = getStatusFromPortNamesReply, .noReplyStatus = RM_STATUS_ERROR};
 
 // Each format lists its style, opcode, request size, reply capacity, and offsets of the port and the host (see
 // RequestFormat).
@@ -23,7 +23,7 @@ constexpr uint32_t KIND = 4;  // offset of the argument `kind` in the payloads o
 
 // Copies the RM_WWN_STATUS from the reply, after the request was sent. A refusal with the reason CT_REASON_VENDOR also
 // contains this status.
-static RM_STATUS readWwnStatus(Request& request, RM_WWN_STATUS* status)
+static RM_STATUS readWwnStatusFromReply(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
     if (request.status() == RM_STATUS_OK)
@@ -57,7 +57,7 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
     constexpr uint32_t RECEIVED_NAMES = 8;  // offset in the payload
     HBA_NAME names[2];
     request.markFailedUnless(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
-    if (const RM_STATUS failed = readWwnStatus(request, status))
+    if (const RM_STATUS failed = readWwnStatusFromReply(request, status))
         return failed;
     *wwpn = names[0];
     *wwnn = names[1];
@@ -72,7 +72,7 @@ RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME ww
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(CHANGE_NAMES, host, port);
     request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn).send();
-    return readWwnStatus(request, status);
+    return readWwnStatusFromReply(request, status);
 }
 
 // Restores the factory names of a port, or removes its volatile names. `kind` is a value of RM_WwnRestoreKind, which
@@ -81,5 +81,5 @@ RM_STATUS RRM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STA
 {
     Request request(RESTORE_NAMES, host, port);
     request.writeWord(KIND, kind).send();
-    return readWwnStatus(request, status);
+    return readWwnStatusFromReply(request, status);
 }

@@ -63,7 +63,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 {
     constexpr uint32_t REQUEST_SIZE = 380, REPLY_SIZE = 116;
     CtExchange exchange(SET_FW_PARAM, REQUEST_SIZE, REPLY_SIZE);
-    ByteWriter& payload = exchange.writePayloadAt(FIRST_FIELD);
+    ByteWriter& payload = exchange.getPayloadWriterAt(FIRST_FIELD);
     payload.raw(port);
     payload.raw(host);
     // The record is sent in the byte order of this host, except for the value.

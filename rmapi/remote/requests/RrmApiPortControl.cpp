@@ -68,7 +68,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
     constexpr uint32_t REQUEST_SIZE = 116, REPLY_SIZE = 124;
     constexpr uint32_t VALUE_FOR_AGENT = 8;  // offset in the payload
     CtExchange exchange(STATUS, REQUEST_SIZE, REPLY_SIZE);
-    exchange.writePayloadAt(VALUE_FOR_AGENT).u32be(valueForAgent);
+    exchange.getPayloadWriterAt(VALUE_FOR_AGENT).u32be(valueForAgent);
     if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
     return exchange.isRejected() ? exchange.getErrorIfRejected(CT_NO_ERROR_CODE) : RM_STATUS_OK;

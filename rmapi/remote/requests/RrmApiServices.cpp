@@ -18,7 +18,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
     trace(TRACE_ENTRY, "RRM_StartDiscoveryDaemon:");
     CtExchange exchange(START_DISCOVERY, REQUEST_SIZE, REPLY_SIZE, CT_GS4, TRACED_BY_CALLER);
     constexpr uint32_t VALUE_FOR_AGENT = 8;  // offset in the payload; the host follows
-    ByteWriter& payload = exchange.writePayloadAt(VALUE_FOR_AGENT);
+    ByteWriter& payload = exchange.getPayloadWriterAt(VALUE_FOR_AGENT);
     payload.raw(valueForAgent);
     payload.raw(host);
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
@@ -72,7 +72,7 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
     const uint32_t length = uint32_t(record->length);
     const uint32_t requestSize = PATTERN_POSITION + length;
     CtExchange exchange(REQUEST_ECHO, requestSize, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
-    ByteWriter& payload = exchange.writePayloadAt(LENGTH);
+    ByteWriter& payload = exchange.getPayloadWriterAt(LENGTH);
     payload.u32be(length);
     payload.u32be(record->compareLength);
     payload.u32be(uint32_t(record->sequence));

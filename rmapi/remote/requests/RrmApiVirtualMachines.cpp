@@ -12,12 +12,12 @@ static bool isListTooSmall(const CtExchange& exchange)
 }
 
 // Returns the status of a reply to a request for virtual machines. For most refusals, this is the vendor byte.
-static RM_STATUS getVirtualMachinesReplyStatus(const CtExchange& exchange)
+static RM_STATUS getStatusFromVirtualMachinesReply(const CtExchange& exchange)
 {
     return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::getVendorByteOrError(exchange);
 }
 
-constexpr RequestStyle MACHINES = {.rule = getVirtualMachinesReplyStatus};
+constexpr RequestStyle MACHINES = {.rule = getStatusFromVirtualMachinesReply};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
 // Each format lists its style, opcode, request size, reply capacity, offsets of the port and the host, and timeout in

@@ -184,7 +184,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
     const uint32_t capacity = list->count;
     CtExchange exchange(VIRTUAL_PORTS, REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.writePortAndHost(host, port);
-    exchange.writePayloadAt(CAPACITY).u32be(capacity);
+    exchange.getPayloadWriterAt(CAPACITY).u32be(capacity);
     if (const RM_STATUS failed = exchange.send(host, port))
         return failed;
     // If the agent has rejected the request because the list is too small, this call sets list->count.
@@ -238,9 +238,9 @@ static RM_STATUS readTargetListPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtu
     constexpr uint32_t MORE_FOLLOW = 1u << 31;  // a flag in the count of the reply
     CtExchange exchange(VIRTUAL_PORT_TARGETS, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writePortAndHost(host, port);
-    exchange.writePayloadAt(VIRTUAL_PORT).raw(virtualPort);
-    exchange.writePayloadAt(CAPACITY).u32be(capacity);
-    exchange.writePayloadAt(FIRST_INDEX).u32be(list->count);
+    exchange.getPayloadWriterAt(VIRTUAL_PORT).raw(virtualPort);
+    exchange.getPayloadWriterAt(CAPACITY).u32be(capacity);
+    exchange.getPayloadWriterAt(FIRST_INDEX).u32be(list->count);
     trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", CALLER_NAME, CT_REPLY_SIZE, list->count);
     const RM_STATUS sendStatus = exchange.send(host, port);
     trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", CALLER_NAME, sendStatus,
@@ -300,7 +300,7 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
     const auto replySize = uint32_t(std::min<size_t>(neededReplySize, CT_REPLY_SIZE));
     CtExchange exchange(VIRTUAL_FUNCTIONS, REQUEST_SIZE, replySize, CT_GS4);
     exchange.writePortAndHost(host, function);
-    exchange.writePayloadAt(CAPACITY).u32be(list->count);
+    exchange.getPayloadWriterAt(CAPACITY).u32be(list->count);
     if (const RM_STATUS failed = exchange.send(host, function))
         return failed;
     const RM_STATUS status = exchange.getStatusFromStatusWord();

@@ -72,7 +72,7 @@ private:
     {
         return closeLongestIdleConnection([](const Entry&) { return true; });
     }
-    bool scheduleNextCheckIfDue(OobClock::time_point now);
+    bool scheduleNextIdleCheckIfDue(OobClock::time_point now);
     void closeSurplusIdleConnections(OobClock::time_point now);
 
     std::mutex m_mutex;
@@ -253,7 +253,7 @@ int ConnectionCache::release(uint32_t handle, bool hasFailed)
         if (keepsIdleConnectionsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
             ++m_idleCount;
-            const bool isCheckDue = scheduleNextCheckIfDue(now);
+            const bool isCheckDue = scheduleNextIdleCheckIfDue(now);
             lock.unlock();
             if (isCheckDue)
                 closeSurplusIdleConnections(now);
@@ -268,7 +268,7 @@ int ConnectionCache::release(uint32_t handle, bool hasFailed)
 
 // Returns true if the caller must call closeSurplusIdleConnections() now: at once if there are too many idle
 // connections, but only once a second to find old ones.
-bool ConnectionCache::scheduleNextCheckIfDue(OobClock::time_point now)
+bool ConnectionCache::scheduleNextIdleCheckIfDue(OobClock::time_point now)
 {
     const bool isDue = m_idleCount > MAX_IDLE || now >= m_nextSurplusCheck;
     if (isDue)

@@ -288,7 +288,7 @@ void Server::runCallbacks()
         const Connection connection = std::move(m_connectionsWithRequests.front());
         m_connectionsWithRequests.pop_front();
         lock.unlock();
-        connection->reportRequest(m_callback);
+        connection->reportOldestRequest(m_callback);
         // If the connection had too many unfinished requests, the next request is still in its receive buffer. The
         // connection may now be able to accept this request.
         handleConnection(connection);

@@ -71,7 +71,7 @@ OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& pol
 }
 
 // Passes the oldest request to the callback.
-void OobServerConnection::reportRequest(OobServerCallback callback)
+void OobServerConnection::reportOldestRequest(OobServerCallback callback)
 {
     constexpr int MAX_CALLS = 3;
     constexpr uint32_t FIRST_PAUSE = 20000;  // in microseconds; the second pause is twice as long

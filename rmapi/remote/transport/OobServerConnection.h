@@ -11,8 +11,8 @@ public:
     OobServerConnection(Descriptor socket, const RM_IP_INFO& peer) : OobConnection(std::move(socket)), peer(peer) {}
 
     enum class State { NO_REQUEST, HAS_REQUEST, CLOSED };
-    State handleSocketEvent(OobPoller& poller);      // writes and reads until the socket would block
-    void reportRequest(OobServerCallback callback);  // calls the callback with the oldest request
+    State handleSocketEvent(OobPoller& poller);            // writes and reads until the socket would block
+    void reportOldestRequest(OobServerCallback callback);  // calls the callback with the oldest request
     // Sends a response. Returns OOB_OK if the socket accepted the whole response, OOB_PENDING if handleSocketEvent()
     // will send the rest, or an error.
     int sendResponse(std::unique_ptr<OobMessage> response);

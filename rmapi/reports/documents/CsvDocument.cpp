@@ -26,15 +26,15 @@ static void addPriorityGroupAndFipRows(CParentRow& section, const Record& chip)
     };
     // The first row contains the label of each record in the list `groups` of the chip: "group-0", "group-1" and so on.
     // If the chip has no groups, the row contains only "group-0".
-    addRowFromView(section, {Fields(LABELLED).repeatedForEach(groups)}, chip, Show::names, "group-0");
+    addRowOfFields(section, {Fields(LABELLED).repeatedForEach(groups)}, chip, Show::names, "group-0");
     for (const auto& [title, field] : GROUP_SETTINGS) {
         CCSVWriter::CreateChildRow(section, title);
-        addRowFromView(section, {field.repeatedForEach(groups)}, chip, Show::texts);
+        addRowOfFields(section, {field.repeatedForEach(groups)}, chip, Show::texts);
     }
     // FIP has a title, a row with the names of its settings, and a row with their texts.
     CCSVWriter::CreateParentRow(section, "FIP");
-    addRowFromView(section, {CHIP_FIP}, chip, Show::names);
-    addRowFromView(section, {CHIP_FIP}, chip, Show::texts);
+    addRowOfFields(section, {CHIP_FIP}, chip, Show::names);
+    addRowOfFields(section, {CHIP_FIP}, chip, Show::texts);
 }
 
 constexpr CsvHeader FillDiscoveryInfoHeader = {"NumberOfHosts", {DiscoveryHeader}};
@@ -117,7 +117,7 @@ RM_STATUS CreateAllCSVs(const char* fileName)
 
     const auto root = CCSVWriter::CreateParentRow("Hosts");
     CParentRow& summary = addSection(*root, SUMMARY, site);
-    addRowFromView(summary, {SITE}, site, Show::texts);
+    addRowOfFields(summary, {SITE}, site, Show::texts);
     for (const CsvSection& section : SECTIONS)
         addSection(*root, section, site);
     if (hasConvergedAdapter(site))

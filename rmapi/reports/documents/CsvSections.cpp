@@ -13,7 +13,7 @@ void addRowWithColumnTitles(CParentRow& section, const CsvHeader& header)
                 row.SetNextValue(group.name ? group.name : field.title);
 }
 
-void addRowFromView(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback)
+void addRowOfFields(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback)
 {
     CRow* row = nullptr;  // created with its first cell
     forEachFieldInView(view, record, Document::csv, [&](std::string_view name, std::string_view text) {

@@ -56,7 +56,7 @@ void addRowWithColumnTitles(CParentRow& section, const CsvHeader& header);
 enum class Show { names, texts };  // what the cells of a row contain: the names of the fields, or their texts
 // Adds a row with the fields of a view. If the view has no cells for this record, the row only contains the fallback
 // text.
-void addRowFromView(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
+void addRowOfFields(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
 
 // ---- Definitions for the sections of both Fibre Channel and converged adapters
 

@@ -54,7 +54,7 @@ constexpr XmlElement CHIP = {
      {"Priority-Membership-config", {Fields(MEMBERSHIP_CONFIG).repeatedForEach(groups)}},
      {"Bandwidth-Percent-current", {Fields(BANDWIDTH_CURRENT).repeatedForEach(groups)}},
      {"Bandwidth-Percent-config", {Fields(BANDWIDTH_CONFIG).repeatedForEach(groups)}},
-     {"FIP", {Fields(CHIP_FIP).when(isNot<isRecordOfCimHost>)}}},
+     {"FIP", {Fields(CHIP_FIP).when(isNot<isOnCimHost>)}}},
     {zozoviParams}};
 
 constexpr XmlElement FC_PORT_ELEMENT = {
@@ -108,8 +108,8 @@ constexpr View HostInformation = {
     {HOST, "NumberOfAdapters"},
     {HOST, "HostId"},
     {HOST, "NumberOfAdapterPorts", "NumberOfVirtualMachines"},
-    serverVersion.as("CIMProviderVersion").when(isRecordOfCimHost),
-    serverVersion.when(isNot<isRecordOfCimHost>),
+    serverVersion.as("CIMProviderVersion").when(isOnCimHost),
+    serverVersion.when(isNot<isOnCimHost>),
     {HOST, "OperatingSystem"},
     {HOST, "IPAddress"},
 };

@@ -13,7 +13,7 @@ Text Format::operator()(Value value) const
     return named != namedNumbers.end() ? named->text : formatText(pattern, number);
 }
 
-Text formatValueAsText(Value value)
+Text formatTextValue(Value value)
 {
     return value.text();
 }
@@ -28,7 +28,7 @@ Text formatIpAddress(Value value)
     return ipAddr2String(value.as<RM_IP_INFO>());
 }
 
-Text formatSpeeds(Value value)
+Text formatPortSpeeds(Value value)
 {
     return setPortSpeed(value.number());  // despite its name, this function only formats the speeds
 }

@@ -73,14 +73,14 @@ constexpr Format masked(Format format, uint32_t mask)
     return format;
 }
 
-Text formatValueAsText(Value value);
+Text formatTextValue(Value value);
 Text formatWwnValue(Value value);
 Text formatIpAddress(Value value);  // the value is an RM_IP_INFO
-Text formatSpeeds(Value value);
+Text formatPortSpeeds(Value value);
 Text formatBitNumbers(Value value);
 Text formatCounter(Value value);  // the value has 64 bits
 
-inline constexpr Format TEXT = formattedBy(formatValueAsText), WWN = formattedBy(formatWwnValue),
+inline constexpr Format TEXT = formattedBy(formatTextValue), WWN = formattedBy(formatWwnValue),
                         IP_ADDRESS = formattedBy(formatIpAddress), DECIMAL = {"%d"};
 // The pairs after the pattern for printf() are numbers with a text of their own: ENABLED formats 0 as "Disabled", and
 // all other numbers as "Enabled".

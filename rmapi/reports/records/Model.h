@@ -149,7 +149,7 @@ inline bool isJX(const Record& record)
     return record.enclosing<sAdapter>().isJX();
 }
 
-inline bool isRecordOfCimHost(const Record& record)
+inline bool isOnCimHost(const Record& record)
 {
     return record.enclosing<_HOSTINFO>().isCimHost;
 }

@@ -164,9 +164,9 @@ inline constexpr Field FC_PORT[] = {
     {"SymbolicNodeName", PortSymbolicName},
     {"SupportedFC4Types", PortSupportedFc4Types, formattedBy(formatFc4Types)},
     {"LinkStatus", PortState, PORT_STATE},
-    {"LinkSpeed", PortSpeed, formattedBy(formatSpeeds)},
+    {"LinkSpeed", PortSpeed, formattedBy(formatPortSpeeds)},
     {"ActiveFC4Types", PortActiveFc4Types, formattedBy(formatFc4Types)},
-    {"SupportedSpeeds", PortSupportedSpeed, formattedBy(formatSpeeds)},
+    {"SupportedSpeeds", PortSupportedSpeed, formattedBy(formatPortSpeeds)},
     {"MaxFrameSize", PortMaxFrameSize, DECIMAL},
     {"SupportedClassOfService", PortSupportedClassofService, DECIMAL},
 };

@@ -16,7 +16,7 @@ inline constexpr Field ISCSI_PORT[] = {
     {"DefaultETO", CnaPortAttr786, DECIMAL},
     {"MaximumMTU", CnaPortAttr784, DECIMAL},
     {"MAXCDBLength", CnaPortAttr801, DECIMAL},
-    {"MAXPortSpeed", PortSupportedSpeed, formattedBy(formatSpeeds)},
+    {"MAXPortSpeed", PortSupportedSpeed, formattedBy(formatPortSpeeds)},
     {"LinkSpeed"},
     {"LinkStatus", PortState, PORT_STATE},
 };

@@ -80,7 +80,7 @@ static std::string formatProtocols(const RM_PORT_CONFIG& port)
     return text;
 }
 
-static void fillProfile(Record& profile, const RM_PROFILE_CONFIG& config)
+static void fillAdapterProfile(Record& profile, const RM_PROFILE_CONFIG& config)
 {
     profile.fillFrom(PROFILE, config);
     for (uint32_t i = 0; i < config.PortList.count && i < std::size(PROFILE_PORTS); ++i)
@@ -99,8 +99,8 @@ void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
             continue;
         Record& profiles = adapter.add(List::profileList);
         profiles.fillFrom(PROF_MNGMT, *config);
-        fillProfile(profiles.add(List::activeProfile), config->Active);
-        fillProfile(profiles.add(List::configuredProfile), config->Configured);
+        fillAdapterProfile(profiles.add(List::activeProfile), config->Active);
+        fillAdapterProfile(profiles.add(List::configuredProfile), config->Configured);
         return;  // one port is sufficient, because each port reports the profiles of the whole adapter
     }
 }

@@ -62,7 +62,7 @@ inline constexpr Field COMSTAR_STATISTICS[] = {
     {"ScsiResidualUnder", MEMBER(RM_ComstarPortStats, counters[ScsiResidualUnder]), DECIMAL},
 };
 inline constexpr Fields comstarCounters =
-    Fields(COMSTAR_STATISTICS).repeatedForEach(List::comstarStatistics).when(isNot<isRecordOfCimHost>);
+    Fields(COMSTAR_STATISTICS).repeatedForEach(List::comstarStatistics).when(isNot<isOnCimHost>);
 
 inline constexpr View PortStatHeader = {adapterName, portWwn, PORT_STATISTICS, comstarCounters};
 

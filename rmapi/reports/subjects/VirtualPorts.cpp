@@ -7,7 +7,7 @@ namespace report {
 
 // Some agents send 4 bytes for each character, others 1 byte. So a group of 4 bytes contains one to four characters. A
 // group of zeros ends the text.
-Text formatTextWith1Or4ByteCharacters(Value value)
+Text formatNarrowOrWideText(Value value)
 {
     std::string text;
     constexpr uint32_t FIRST_BYTE = 0xFF;

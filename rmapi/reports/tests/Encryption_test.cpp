@@ -15,7 +15,7 @@ TEST_F(ReportOfEncryption, HasValidDocumentsAndFileNamesDespiteUnusualHostName)
     // The encryption library is faulty: its texts have no terminating zero, and it reports 1000 entries too many.
     // Reading the missing entries would crash this test.
     ASSERT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
-    seal::State& library = seal::getStateOfEncryptionLibrary();
+    seal::State& library = seal::getEncryptionSimulationState();
     library.parameters = "the parameters";
     library.policy = "the policy";
     library.returnsDamagedTexts = true;

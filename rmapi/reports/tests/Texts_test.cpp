@@ -91,10 +91,10 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
         uint32_t number;
         const char* expected;
     } rows[] = {
-        {formatSpeeds, 0, "Not being reported"},
-        {formatSpeeds, 0x8001, "Speed not established"},  // the highest bit has priority
-        {formatSpeeds, 0x100, "Unknown"},                 // no speed has this bit
-        {formatSpeeds, 0x3E, "2 4 8 10 16 Gbit/sec"},
+        {formatPortSpeeds, 0, "Not being reported"},
+        {formatPortSpeeds, 0x8001, "Speed not established"},  // the highest bit has priority
+        {formatPortSpeeds, 0x100, "Unknown"},                 // no speed has this bit
+        {formatPortSpeeds, 0x3E, "2 4 8 10 16 Gbit/sec"},
         {formatTemperatureState, 0, "n/a"},
         {formatTemperatureState, 0x505A3C, "Normal"},
         {formatTemperatureState, 0x505A50, "Warning. See the product documentation."},

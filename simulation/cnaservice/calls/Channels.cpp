@@ -88,7 +88,7 @@ const Action assignProtocols(PROFILES, "SetPortProtocols",
 // Clients first change the settings of the configured profile with other calls, and then run this action. These calls
 // have already stored the new settings, so only the property "RebootRequired" must be updated.
 const Action saveProfile(PROFILES, "SaveProfile", {}, [](Node& profiles, const Arguments&) -> CallResult {
-    updateRebootRequired(getController(profiles));
+    updateRebootRequiredFlag(getController(profiles));
     return DONE;
 });
 
@@ -103,7 +103,7 @@ const Action setMaxFunctionNumberAction(CONFIGURED, "SetMaxFunctionNumber", {"[N
                                             const auto number = arguments[0]
                                                                     ? std::optional(parseNumberOrThrow(arguments[0]))
                                                                     : std::nullopt;
-                                            return setHighestFunctionNumber(getController(profile), number);
+                                            return setFunctionNumberLimit(getController(profile), number);
                                         });
 
 // A text that clients can set for a controller ("Bandcore"). What "FFV" stands for is not known.

@@ -274,7 +274,7 @@ uint32_t Service::listActionParameters(int32_t parent, int32_t action, MalAction
     });
 }
 
-static Arguments convertToArguments(const MAL_ActionParams& params)
+static Arguments convertToActionArguments(const MAL_ActionParams& params)
 {
     Arguments arguments;
     for (size_t i = 0; i < arguments.size(); ++i)
@@ -296,7 +296,7 @@ static std::string formatArguments(const Arguments& arguments)
 
 uint32_t Service::runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result)
 {
-    const Arguments arguments = convertToArguments(*params);
+    const Arguments arguments = convertToActionArguments(*params);
     return runCallOrSimulateFault({"do", findNameByTag(action), formatArguments(arguments)}, [&] {
         Node& owner = getNode(parent);
         const Action* found = Action::find(owner, getMemberName(parent, action, MAL_ACTION));

@@ -74,7 +74,7 @@ const ConfigHandler onBootAttributes(CONFIG_COMMON, 0x79, readBootAttributes);
 
 // Reports which kind of reset is needed before the adapter runs the firmware in its flash, and whether other changes
 // also wait for a reset.
-uint8_t readNeededReset(Port& port, ConfigCommand& command)
+uint8_t readResetNeededForNewFirmware(Port& port, ConfigCommand& command)
 {
     constexpr size_t NEEDED_RESET = 0, OTHER_CHANGES = 1, SUPPORTED_VERSION = 3;  // offsets in the response
     constexpr uint8_t VERSION_1 = 0x80;  // the firmware supports version 1 of the command
@@ -91,7 +91,7 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
         content[SUPPORTED_VERSION] = VERSION_1;
     return fillResponse(command, content);
 }
-const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, readNeededReset);
+const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, readResetNeededForNewFirmware);
 
 // ---- Vital product data
 

@@ -89,7 +89,7 @@ uint8_t reportOemIndicator(const Port& port, ConfigCommand& command)
 }
 
 // Only checks the length of the value. The simulation does not use the boot device. `in` is at the start of the value.
-uint8_t checkNvmeBootDevice(const Port& port, ConfigCommand& command, ByteReader& in, uint32_t valueLength)
+uint8_t checkNvmeBootDeviceLength(const Port& port, ConfigCommand& command, ByteReader& in, uint32_t valueLength)
 {
     constexpr uint32_t RIGHT_LENGTH = 284;
     if (!getAbilities(port).nvmeBoot)
@@ -109,7 +109,7 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
     if (feature == OEM_INDICATOR)
         return reportOemIndicator(port, command);
     if (feature == NVME_BOOT_DEVICE)
-        return checkNvmeBootDevice(port, command, in, valueLength);
+        return checkNvmeBootDeviceLength(port, command, in, valueLength);
 
     const uint32_t value = in.u32le();
     for (const auto& entry : FEATURES) {

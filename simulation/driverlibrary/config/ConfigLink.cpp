@@ -70,7 +70,7 @@ uint8_t setLinkDiagnosticState(Port& port, ConfigCommand& command)
         LinkTests& tests = getLinkTests(port);
         tests.diagnostics = flags & STATE;
         tests.dport = {};
-        updateLinkStateForTests(port);
+        updateLinkStateForLinkTests(port);
     }
     return CONFIG_DONE;
 }

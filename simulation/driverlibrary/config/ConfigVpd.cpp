@@ -76,7 +76,7 @@ std::string firmwareVersionOf(const Port& port)
 }
 
 // Returns the serial number in the format of the EEPROM, which stores the second half before the first half.
-std::string serialNumberWithSwappedHalves(const Port& port)
+std::string formatSerialNumberForEeprom(const Port& port)
 {
     constexpr size_t LENGTH = 12;
     std::string serial = port->serialNumber;
@@ -109,7 +109,7 @@ std::string portNamesOfAdapter(const Port& port)
 constexpr FruField FRU[] = {
     {60, 12, partNumberOf},                                                // part number
     {72, 12, [](const Port& port) { return "F-" + partNumberOf(port); }},  // the maker's part number
-    {84, 12, serialNumberWithSwappedHalves},
+    {84, 12, formatSerialNumberForEeprom},
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision
     {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week of manufacture

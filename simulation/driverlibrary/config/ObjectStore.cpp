@@ -140,7 +140,7 @@ bool wasFactoryObjectRemoved(const Port& port, const std::string& name)
 
 // Creates the content that the factory has written to an object. Returns false if there is no such content. First check
 // that no program has replaced it.
-bool makeFactoryObjectContent(const Port& port, const std::string& name, Bytes& content)
+bool makeFactoryContentOfFlashObject(const Port& port, const std::string& name, Bytes& content)
 {
     const FactoryObject* factoryObject = findFactoryObject(port, name);
     if (!factoryObject || wasFactoryObjectRemoved(port, name))
@@ -155,7 +155,7 @@ std::vector<std::string> listObjectNames(const Port& port)
     std::vector<std::string> names;
     Bytes content;
     for (const FactoryObject& factoryObject : FACTORY_OBJECTS) {
-        if (makeFactoryObjectContent(port, factoryObject.name, content))
+        if (makeFactoryContentOfFlashObject(port, factoryObject.name, content))
             names.push_back(factoryObject.name);
     }
     // Some objects are stored for this port, and others for the first port of the adapter.
@@ -187,7 +187,7 @@ bool findFlashObjectSize(const Port& port, const std::string& objectName, size_t
     if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, size))
         return true;
     Bytes content;
-    if (!makeFactoryObjectContent(port, name, content))
+    if (!makeFactoryContentOfFlashObject(port, name, content))
         return false;
     size = content.size();
     return true;
@@ -201,7 +201,7 @@ size_t readFlashObjectAt(const Port& port, const std::string& objectName, size_t
     if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, unusedSize))
         return getPortThatStoresObject(port, name).readBlobAt(CONTENT + name, offset, to, size);
     Bytes content;
-    if (!makeFactoryObjectContent(port, name, content) || offset >= content.size())
+    if (!makeFactoryContentOfFlashObject(port, name, content) || offset >= content.size())
         return 0;
     size = std::min(size, content.size() - offset);
     memcpy(to, &content[offset], size);
@@ -274,7 +274,7 @@ ImageVerdict checkFirmwareImage(const Port& port)
     firstPortOfAdapter(port).readBlob(std::string(UNFINISHED) + FIRMWARE_OBJECT, bytes);
     if (bytes.size() < OBJECT_HEADER_SIZE + OBJECT_TRAILER_SIZE)
         return ImageVerdict::Damaged;
-    if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != getFlashObjectMark(port->deviceId).magic)
+    if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != getFlashObjectMagicAndFamily(port->deviceId).magic)
         return ImageVerdict::OtherDevice;
     const size_t trailer = bytes.size() - OBJECT_TRAILER_SIZE;
     const std::string_view body(reinterpret_cast<const char*>(&bytes[OBJECT_HEADER_SIZE]),

@@ -47,7 +47,7 @@ size_t getConfigHeaderOffset(const Mailbox& mailbox)
 }
 
 // Replaces the request in the mailbox by the response. Does not write the status of the response.
-void replaceRequestByResponse(Mailbox& mailbox, const ConfigCommand& command)
+void writeResponseToMailbox(Mailbox& mailbox, const ConfigCommand& command)
 {
     const size_t header = getConfigHeaderOffset(mailbox);
     const size_t payload = header + HEADER_SIZE;
@@ -85,7 +85,7 @@ ConfigCommand makeConfigCommand(Mailbox& mailbox, const std::vector<uint8_t>& re
     return command;
 }
 
-uint16_t handleConfigCommand(Port& port, Mailbox& mailbox)
+uint16_t handleSliConfigCommand(Port& port, Mailbox& mailbox)
 {
     const size_t header = getConfigHeaderOffset(mailbox);
     const size_t payload = header + HEADER_SIZE;
@@ -103,12 +103,12 @@ uint16_t handleConfigCommand(Port& port, Mailbox& mailbox)
     const uint8_t status =
         handler == getRegisteredHandlers().end() ? refuseUnsupported(command) : handler->second(port, command);
 
-    replaceRequestByResponse(mailbox, command);
+    writeResponseToMailbox(mailbox, command);
     putConfigCommandStatus(mailbox, status, command.additionalStatus);
     return status ? MAILBOX_FAILED : MAILBOX_OK;
 }
 
-const MailboxHandler handler(SLI_CONFIG, handleConfigCommand);
+const MailboxHandler handler(SLI_CONFIG, handleSliConfigCommand);
 
 }  // namespace
 

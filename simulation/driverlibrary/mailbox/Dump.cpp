@@ -84,7 +84,7 @@ uint16_t replyWithTemperature(const Port& port, Mailbox& mailbox)
 
 // Returns the length that the adapter reports for its reply. Usually, this is the right length. With the setting
 // "claimed-length", a test lets the adapter report a wrong length.
-uint32_t getReportedLength(const Port& port, uint32_t rightLength)
+uint32_t getReportedReplyLength(const Port& port, uint32_t rightLength)
 {
     return static_cast<uint32_t>(port.getNumericSetting("claimed-length", rightLength));
 }
@@ -108,7 +108,7 @@ uint16_t replyWithRegion(const Port& port, Mailbox& mailbox)
         return convertToMailboxStatus(result);
     replyWithContent(mailbox, content, mailbox.u16(OFFSET));
     // replyWithContent() has written the right length. A test can replace it by a wrong one.
-    mailbox.put32(LENGTH, getReportedLength(port, mailbox.u32(LENGTH)));
+    mailbox.put32(LENGTH, getReportedReplyLength(port, mailbox.u32(LENGTH)));
     return MAILBOX_OK;
 }
 
@@ -140,7 +140,7 @@ constexpr size_t UPDATE_TOTAL_LENGTH = 16;  // length of the whole region
 constexpr size_t UPDATE_RESULT = 12;
 constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);  // value of the word at UPDATE_RESULT
 
-uint16_t handleRegionUpdateCommand(Port& port, Mailbox& mailbox)
+uint16_t handleFlashRegionUpdateCommand(Port& port, Mailbox& mailbox)
 {
     const uint32_t region = mailbox.u16(NUMBER);
     RegionResult result = RegionResult::Unsupported;
@@ -169,7 +169,7 @@ uint16_t handleRegionUpdateCommand(Port& port, Mailbox& mailbox)
     return MAILBOX_FAILED;
 }
 
-const MailboxHandler handlers[] = {{DUMP, handleDumpCommand}, {UPDATE_CONFIG, handleRegionUpdateCommand}};
+const MailboxHandler handlers[] = {{DUMP, handleDumpCommand}, {UPDATE_CONFIG, handleFlashRegionUpdateCommand}};
 
 // ---- Driver calls that read and write regions and transceivers without a mailbox
 
@@ -215,7 +215,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t regionOr
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
         fillRestWithMeaninglessBytes(buffer, size, *length);
         // A test can let the adapter report a wrong length. The library limits it to the size of the caller's buffer.
-        *length = std::min(*length, getReportedLength(port, static_cast<uint32_t>(size)));
+        *length = std::min(*length, getReportedReplyLength(port, static_cast<uint32_t>(size)));
         return KDL_OK;
     });
 }

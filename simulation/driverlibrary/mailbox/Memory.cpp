@@ -59,7 +59,7 @@ uint32_t descriptionPointerOffset(const Program& program)
 }
 
 // Writes the header and the body of a program in the flash.
-void putFlashProgram(MemoryWords& words, uint32_t address, const Program& program)
+void writeProgramToFlash(MemoryWords& words, uint32_t address, const Program& program)
 {
     constexpr uint32_t LINK_ADDRESS = 0x20000;  // the pointers in a program are valid if its body is at this address
     constexpr uint32_t ID = 4, LINK_ADDRESS_AT = 28;  // offsets in the header
@@ -74,7 +74,7 @@ void putFlashProgram(MemoryWords& words, uint32_t address, const Program& progra
 }
 
 // Writes the body of a program in the RAM. Programs in the RAM have no header.
-void putRamProgram(MemoryWords& words, uint32_t address, const Program& program)
+void writeProgramToRam(MemoryWords& words, uint32_t address, const Program& program)
 {
     words[address + descriptionPointerOffset(program)] = address + DESCRIPTION_OFFSET;
     putProgramDescription(words, address + DESCRIPTION_OFFSET, program.description);
@@ -129,14 +129,14 @@ MemoryWords createMemoryWithPrograms(const Port& port)
                  .firstNodeAddress = FLASH_NODES,
                  .firstProgramAddress = getFlashLayout(port).firstProgram,
                  .idOffset = FLASH_ID_OFFSET,
-                 .putProgram = putFlashProgram},
+                 .putProgram = writeProgramToFlash},
                 stored);
     putLoadList(words,
                 {.headAddress = RAM_LIST,
                  .firstNodeAddress = RAM_NODES,
                  .firstProgramAddress = RAM_PROGRAMS,
                  .idOffset = RAM_ID_OFFSET,
-                 .putProgram = putRamProgram},
+                 .putProgram = writeProgramToRam},
                 running);
     return words;
 }

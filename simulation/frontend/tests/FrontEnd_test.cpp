@@ -123,11 +123,11 @@ TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
 {
     // The native method first looks up the class Wwn. It cannot find a hidden class.
-    makeJavaLookUpFail("Wwn");
+    hideJavaClassOrMethod("Wwn");
     EXPECT_EQ(callReadLastByte(), CLASS_NOT_FOUND);
 
     // The class is visible again. But now the native method cannot find a method of this class.
-    makeJavaLookUpFail("Wwn.getWwnByte");
+    hideJavaClassOrMethod("Wwn.getWwnByte");
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
     EXPECT_FALSE(getJavaLookUpsOfLastNativeMethod().back().found);
 

@@ -83,12 +83,12 @@ size_t Function::countFunctionsOnSamePort(Kinds kinds) const
 
 // ---- Orders
 
-static std::string simulateReboot(const std::string&)
+static std::string simulateHostReboot(const std::string&)
 {
     service::reboot(adapterTreeRoot());  // a reboot makes the configured settings the active ones
     return DONE_REPLY;
 }
-static const ControlCommand rebootOrder("reboot", simulateReboot);
+static const ControlCommand rebootOrder("reboot", simulateHostReboot);
 
 // Reads the file that describes the converged adapters again. So all changes by tests are lost.
 static std::string reloadAdaptersFromFile(const std::string&)

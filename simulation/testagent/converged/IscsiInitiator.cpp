@@ -119,7 +119,7 @@ static RM_STATUS addDiscoveryPortal(const Function& function, const Request& req
     constexpr size_t PERSISTENCE_OFFSET = 1585;
     Node& portal = *service::findSendTargetPortal(function.initiator(), address);
     portal.setNumber(PERSISTENCE, request.byte(PERSISTENCE_OFFSET));
-    const RM_STATUS refused = applyGivenOptions(
+    const RM_STATUS refused = applyGivenIscsiOptions(
         portal.at(OPTIONS), request,
         {.loginOffset = 36, .loginGivenOffset = 1586, .authenticationOffset = 40, .authenticationGivenOffset = 1587});
     if (refused)

@@ -126,7 +126,7 @@ RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offs
     return service::configureChap(authentication, chap) ? RM_STATUS_ERROR_PARAM_VALUE : RM_STATUS_OK;
 }
 
-RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions offsets)
+RM_STATUS applyGivenIscsiOptions(Node& options, const Request& request, GivenOptions offsets)
 {
     if (request.byte(offsets.authenticationGivenOffset))
         if (const RM_STATUS refused = applyAuthentication(options, request, offsets.authenticationOffset))

@@ -34,7 +34,7 @@ struct GivenOptions {
     size_t loginOffset, loginGivenOffset, authenticationOffset, authenticationGivenOffset;
 };
 // Applies the login options and the authentication settings that the request contains.
-RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions offsets);
+RM_STATUS applyGivenIscsiOptions(Node& options, const Request& request, GivenOptions offsets);
 
 struct ListHead {
     uint32_t capacity;   // number of entries that fit into the caller's list

@@ -60,11 +60,11 @@ static RM_STATUS addTarget(const Function& function, const Request& request, Rep
     if (const service::StatusCode refused = service::addTarget(function.initiator(), name, readPortal(request, 272)))
         return convertStatus(refused);
     Node& target = *service::findTarget(function.initiator(), name);
-    if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request,
-                                                    {.loginOffset = 292,
-                                                     .loginGivenOffset = 1841,
-                                                     .authenticationOffset = 296,
-                                                     .authenticationGivenOffset = 1842})) {
+    if (const RM_STATUS refused = applyGivenIscsiOptions(target.at(OPTIONS), request,
+                                                         {.loginOffset = 292,
+                                                          .loginGivenOffset = 1841,
+                                                          .authenticationOffset = 296,
+                                                          .authenticationGivenOffset = 1842})) {
         service::removeTarget(target);
         return refused;
     }
@@ -88,7 +88,7 @@ static constexpr uint16_t MIN_TIMEOUT = 1, MAX_TIMEOUT = 3600;
 static constexpr size_t TIMEOUT = TARGET_SIZE, LOWEST_TIMEOUT = 518, HIGHEST_TIMEOUT = 520, PORTAL_COUNT = 522,
                         HAS_TIMEOUT = 523;
 
-static RM_STATUS replyTargetAndTimeout(Node& target, const Request&, Reply& reply)
+static RM_STATUS replyTargetProperties(Node& target, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     writeTarget(reply, RECORD, target);
@@ -122,11 +122,11 @@ static RM_STATUS replyTargetLoginOptions(Node& target, const Request&, Reply& re
 // Request 0x317 changes the authentication settings, the login options, or both.
 static RM_STATUS setTargetLoginOptions(Node& target, const Request& request, Reply&)
 {
-    return applyGivenOptions(target.at(OPTIONS), request,
-                             {.loginOffset = 1816,
-                              .loginGivenOffset = 1823,
-                              .authenticationOffset = 272,
-                              .authenticationGivenOffset = 1822});
+    return applyGivenIscsiOptions(target.at(OPTIONS), request,
+                                  {.loginOffset = 1816,
+                                   .loginGivenOffset = 1823,
+                                   .authenticationOffset = 272,
+                                   .authenticationGivenOffset = 1822});
 }
 
 // Request 0x30C: byte 8 contains the capacity of the caller's list. The portals begin at byte 20 of the reply, with 24
@@ -159,11 +159,11 @@ static Node* findSession(const Node& target, const Request& request, size_t idOf
 // Request 0x329: the initiator logs in to the target. If necessary, the portal in the request is added to the target.
 static RM_STATUS login(Node& target, const Request& request, Reply&)
 {
-    if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request,
-                                                    {.loginOffset = 292,
-                                                     .loginGivenOffset = 1842,
-                                                     .authenticationOffset = 296,
-                                                     .authenticationGivenOffset = 1843}))
+    if (const RM_STATUS refused = applyGivenIscsiOptions(target.at(OPTIONS), request,
+                                                         {.loginOffset = 292,
+                                                          .loginGivenOffset = 1842,
+                                                          .authenticationOffset = 296,
+                                                          .authenticationGivenOffset = 1843}))
         return refused;
     const bool hasPortal = request.byte(1841);
     if (!hasPortal)
@@ -215,7 +215,7 @@ static void writeConnection(Reply& reply, size_t record, const Node& connection)
 }
 
 // Request 0x305: the reply contains a record that describes the session.
-static RM_STATUS replySession(Node& target, const Request& request, Reply& reply)
+static RM_STATUS replyIscsiSession(Node& target, const Request& request, Reply& reply)
 {
     constexpr size_t SESSION_ID = 8;                 // offset in the request
     constexpr size_t RECORD = 8, RECORD_SIZE = 668;  // offset in the reply
@@ -249,7 +249,7 @@ static RM_STATUS replySession(Node& target, const Request& request, Reply& reply
 
 // Request 0x31A: byte 8 contains 1 if the host shall boot through the session, or 0 if not. Byte 12 contains the id of
 // the session.
-static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
+static RM_STATUS setIscsiBootSession(Node& target, const Request& request, Reply&)
 {
     Node* session = findSession(target, request, 12);
     if (!session)
@@ -339,7 +339,7 @@ static void addLunWithUniqueNumber(Node& target)
     lun.set("LUNNumber", text);
 }
 
-static const ControlCommand commandToAddLuns("iscsi-luns", [](const std::string& number) {
+static const ControlCommand addLunsCommand("iscsi-luns", [](const std::string& number) {
     return addChildrenToConnectedTargets("LUN", number, addLunWithUniqueNumber);
 });
 static const ControlCommand commandToAddSessions("sessions", [](const std::string& number) {
@@ -350,7 +350,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x301, 16, listTargets, ISCSI},
     {0x320, 8, addTarget, ISCSI},
     {0x325, 8, callHandlerWithTarget<16, removeTarget>, ISCSI},
-    {0x30A, 8, callHandlerWithTarget<16, replyTargetAndTimeout>, ISCSI},
+    {0x30A, 8, callHandlerWithTarget<16, replyTargetProperties>, ISCSI},
     {0x316, 8, callHandlerWithTarget<16, setTargetTimeout>, ISCSI},
     {0x30B, 8, callHandlerWithTarget<16, replyTargetLoginOptions>, ISCSI},
     {0x317, 8, callHandlerWithTarget<16, setTargetLoginOptions>, ISCSI},
@@ -358,8 +358,8 @@ static const FunctionHandler HANDLERS[] = {
     {0x329, 8, callHandlerWithTarget<16, login>, ISCSI},
     {0x32A, 8, callHandlerWithTarget<16, logout>, ISCSI},
     {0x304, 268, callHandlerWithTarget<12, listSessions>, ISCSI},
-    {0x305, 296, callHandlerWithTarget<40, replySession>, ISCSI},
-    {0x31A, 300, callHandlerWithTarget<44, setBootSession>, ISCSI},
+    {0x305, 296, callHandlerWithTarget<40, replyIscsiSession>, ISCSI},
+    {0x31A, 300, callHandlerWithTarget<44, setIscsiBootSession>, ISCSI},
     {0x306, 268, callHandlerWithTarget<12, listLuns>, ISCSI},
     {0x307, 268, callHandlerWithTarget<12, replyLunProperties>, ISCSI},
 };

@@ -148,7 +148,7 @@ static RM_STATUS clearEventLog(const Function& function, const Request&, Reply&)
 }
 
 // Carries out the order "events": adds events to each event log until it has this number of events.
-static std::string addInventedEventsToLogs(const std::string& number)
+static std::string fillEventLogs(const std::string& number)
 {
     for (const Node* controller : adapterTreeRoot().childrenOfType("Bandcore")) {
         Node& log = controller->at("EventLog");
@@ -161,7 +161,7 @@ static std::string addInventedEventsToLogs(const std::string& number)
     }
     return DONE_REPLY;
 }
-static const ControlCommand eventsOrder("events", addInventedEventsToLogs);
+static const ControlCommand eventsOrder("events", fillEventLogs);
 
 static const FunctionHandler HANDLERS[] = {
     {0x151, 8, confirmPciFunctionExists, NETWORK},

@@ -197,7 +197,7 @@ static RM_STATUS setConfiguredAdapterProfile(Node& controller, Node& profiles, c
     service::StatusCode code = isOtherProfile ? service::setProfileId(controller, id) : service::DONE;
     for (size_t i = 0; !code && i < profile.childrenOfType("Port").size() && i < request.number(32); ++i)
         code = configureProfilePort(*profile.childrenOfType("Port")[i], request, PORTS + PORT_SIZE * i);
-    service::updateRebootRequired(controller);
+    service::updateRebootRequiredFlag(controller);
     return convertStatus(code);
 }
 
@@ -224,7 +224,7 @@ static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Reques
         for (Node* function : port->childrenOfType("Function"))
             if (function->number("FunctionNumber") >= count)
                 service::setProtocolInProfile(*function, "None");
-    return convertStatus(service::setHighestFunctionNumber(controller, count - 1));
+    return convertStatus(service::setFunctionNumberLimit(controller, count - 1));
 }
 
 // ---- Profiles that the user can select

@@ -127,16 +127,16 @@ static void replyAttributeBlock(BlockReader read, const Request& request, Reply&
 }
 
 template <BlockReader READ>
-static void replyAttributeBlockReadBy(const Request& request, Reply& reply)
+static void readAndReplyAttributeBlock(const Request& request, Reply& reply)
 {
     replyAttributeBlock(READ, request, reply);
 }
-static const Handler serverAttributes(0x101, replyAttributeBlockReadBy<LRM_GetServerAttributes>);
-static const Handler hbaAttributes(0x102, replyAttributeBlockReadBy<LRM_GetHBAAttributes>);
-static const Handler portAttributes(0x103, replyAttributeBlockReadBy<LRM_GetPortAttributes>);
-static const Handler originalStatistics(0x105, replyAttributeBlockReadBy<LRM_GetPortStatistics>);
-static const Handler statistics(0x109, replyAttributeBlockReadBy<LRM_GetPortStatistics>);
-static const Handler discoveryAttributes(0x1B6, replyAttributeBlockReadBy<LRM_GetDiscoveryAttributes>);
+static const Handler serverAttributes(0x101, readAndReplyAttributeBlock<LRM_GetServerAttributes>);
+static const Handler hbaAttributes(0x102, readAndReplyAttributeBlock<LRM_GetHBAAttributes>);
+static const Handler portAttributes(0x103, readAndReplyAttributeBlock<LRM_GetPortAttributes>);
+static const Handler originalStatistics(0x105, readAndReplyAttributeBlock<LRM_GetPortStatistics>);
+static const Handler statistics(0x109, readAndReplyAttributeBlock<LRM_GetPortStatistics>);
+static const Handler discoveryAttributes(0x1B6, readAndReplyAttributeBlock<LRM_GetDiscoveryAttributes>);
 
 // Request 0x10A: the LUN is at byte 8, the port at byte 16 and the target at byte 24.
 static void replyLunAttributes(const Request& request, Reply& reply)

@@ -42,7 +42,7 @@ static const Handler handlerThatSetsDumpDirectory(0x11D, [](const Request& reque
 });
 
 // The agent accepts this request even after a failure, and sends the status in the header of the reply.
-static const Handler handlerThatDeletesDumps(0x11A, [](const Request& request, Reply& reply) {
+static const Handler deleteDumpsHandler(0x11A, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_DeleteDumpFiles(request.name(8))));
 });
 
@@ -122,7 +122,7 @@ static const Handler captureState(0x772, replyLogCaptureState);
 
 // Refuses the request after a failure. RM_STATUS_ERROR_REBOOT_REQUIRED is no failure: the agent accepts the request,
 // and reports the reboot in the header of the reply.
-static void replyStatusOfChange(RM_STATUS status, Reply& reply)
+static void refuseOnFailureOrReportReboot(RM_STATUS status, Reply& reply)
 {
     constexpr uint32_t REBOOT_NEEDED = 0x00FF0018;  // the reason is VENDOR_SPECIFIC, and the vendor byte is 0x18
     if (status == RM_STATUS_ERROR_REBOOT_REQUIRED)
@@ -142,7 +142,8 @@ static void setAttribute(const Request& request, Reply& reply)
         tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
     if (value.size() >= 4 && isInNetworkOrder)
         convertByteOrder(value.data(), {{.offset = 0, .width = 4}});
-    replyStatusOfChange(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
+    refuseOnFailureOrReportReboot(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())),
+                                  reply);
 }
 static const Handler attribute(0x457, setAttribute);
 
@@ -151,7 +152,7 @@ static void setVNTagsFromFile(const Request& request, Reply& reply)
 {
     rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE};
     copyText(info.path, getPathInRepository(request.text(32, request.number(28))));
-    replyStatusOfChange(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
+    refuseOnFailureOrReportReboot(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
 }
 static const Handler vnTags(0x458, setVNTagsFromFile);
 

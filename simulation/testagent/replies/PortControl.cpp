@@ -30,8 +30,8 @@ static void setPortEnabled(const Request& request, Reply& reply)
 static const Handler enable(0x431, setPortEnabled);
 
 // Request 0x152: the library only checks whether the agent accepts the request. So the reply contains no data.
-static void acceptStatusRequest(const Request&, Reply&) {}
-static const Handler status(0x152, acceptStatusRequest);
+static void sendReplyWithoutData(const Request&, Reply&) {}
+static const Handler status(0x152, sendReplyWithoutData);
 
 // Request 0x183: the reply contains the two parts of the version of the driver library from byte
 // 4 on, and then a status.

@@ -139,15 +139,15 @@ TEST(Convert, ConvertsTextToNumbersAndGeneratesRandomNumbers)
 
 TEST(FeatureLog, IsDisabledIfOptionsFileIsTooLarge)
 {
-    // This line of rm.conf enables the log. The argument of isFileLogEnabled() says how many characters of each line
-    // are searched.
+    // This line of rm.conf enables the log. The argument of isFileLogEnabledInSettings() says how many characters of
+    // each line are searched.
     const std::string options = "LOG_MODE=0x00008000\n";
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", options));
-    EXPECT_TRUE(isFileLogEnabled(options.size()));
+    EXPECT_TRUE(isFileLogEnabledInSettings(options.size()));
 
     // The members of the management groups can change rm.conf. So the file can be too large for the memory.
     constexpr off_t ONE_TERABYTE = off_t(1) << 40;
     ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", ONE_TERABYTE), 0);
-    EXPECT_FALSE(isFileLogEnabled(options.size()));
+    EXPECT_FALSE(isFileLogEnabledInSettings(options.size()));
     unlink(SETTINGS_DIR "rm.conf");
 }

@@ -44,7 +44,7 @@ enum class LockedPorts { OnlyThis, AllOfAdapter };
 
 // Converts the parameter `flag`, which is normally 0. Only the driver defines what other values mean. They may concern
 // all ports of the adapter, so lock all ports.
-LockedPorts getPortsToLockWhileReading(uint8_t flag)
+LockedPorts getPortsToLockForDriverFlag(uint8_t flag)
 {
     return flag ? LockedPorts::AllOfAdapter : LockedPorts::OnlyThis;
 }
@@ -179,7 +179,7 @@ static_assert(offsetof(DriverList, entries) == sizeof(KdlAuthConfig));
 constexpr HBA_NAME KEY_OF_PAIR = {};
 constexpr HBA_NAME KEY_OF_ALL = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 
-EntryList<DriverList> makeListForDriver(uint32_t capacity)
+EntryList<DriverList> makeDhchapListForDriver(uint32_t capacity)
 {
     EntryList<DriverList> list = makeEntryList(&DriverList::count, capacity);
     if (list)
@@ -231,7 +231,7 @@ RM_STATUS changeAndSaveDhchapEntries(const Request& request, _RM_DHCHAP_CONFIG_L
         return RM_STATUS_ERROR;
     if (list->count > DHCHAP_MAX_ENTRIES)
         return DHCHAP_STATUS_TOO_MANY_ENTRIES;
-    const EntryList<DriverList> entries = makeListForDriver(list->count);
+    const EntryList<DriverList> entries = makeDhchapListForDriver(list->count);
     if (!entries)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     for (uint32_t i = 0; i < list->count; ++i)
@@ -354,12 +354,12 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     const bool needsFirstEntry = list->selector == DHCHAP_OF_PORT || list->selector == DHCHAP_OF_PAIR;
     if (needsFirstEntry && list->count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const EntryList<DriverList> found = makeListForDriver(list->count);
+    const EntryList<DriverList> found = makeDhchapListForDriver(list->count);
     if (!found)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     const HBA_NAME key = buildKey(*list, *found);
 
-    const RM_STATUS failed = request.runUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
+    const RM_STATUS failed = request.runUnderSemaphores(getPortsToLockForDriverFlag(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthConfigV2",
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
@@ -429,7 +429,7 @@ RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 // ---- Secrets
 
 // Reads the secrets with which the port and a remote entity authenticate each other. `flag` is normally 0 (see
-// getPortsToLockWhileReading()).
+// getPortsToLockForDriverFlag()).
 RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
     if (!secrets)
@@ -437,7 +437,7 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
     const Request request(__func__, port);
     if (const RM_STATUS refused = request.checkDhchapSupport(OnOlderAdapter::ReturnNotSupported))
         return refused;
-    const RM_STATUS failed = request.runUnderSemaphores(getPortsToLockWhileReading(flag), [&] {
+    const RM_STATUS failed = request.runUnderSemaphores(getPortsToLockForDriverFlag(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)

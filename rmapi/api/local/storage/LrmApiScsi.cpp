@@ -4,7 +4,7 @@
 #include "rmapi/api/local/storage/MappingPort.h"
 #include "rmapi/storage/Luns.h"
 
-static void copyTargetMappingEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
+static void copyMappingEntryFromHbaApi(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
 {
     copyText(to.OSDeviceName, from.ScsiId.OSDeviceName);
     to.ScsiBusNumber = from.ScsiId.ScsiBusNumber;
@@ -23,7 +23,7 @@ RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) {
         const auto read = [&](HBA_FCPTARGETMAPPING* apiList) { return HBA_GetFcpTargetMapping(handle, apiList); };
-        return readListFromHbaApi<HBA_FCPTARGETMAPPING>(*mapping, read, copyTargetMappingEntry);
+        return readListFromHbaApi<HBA_FCPTARGETMAPPING>(*mapping, read, copyMappingEntryFromHbaApi);
     });
 }
 

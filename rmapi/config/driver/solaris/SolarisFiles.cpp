@@ -60,8 +60,8 @@ RM_STATUS SolarisFile::read()
 
 // Moves the entries for a parameter from `newLines` to the two other lists: global entries, and entries for a single
 // instance of the driver.
-static void moveParamEntriesToSeparateLists(const std::string& param, const std::string& driverName, Lines& newLines,
-                                            Lines& globalEntries, Lines& instanceEntries)
+static void moveParamToGlobalAndInstanceLists(const std::string& param, const std::string& driverName, Lines& newLines,
+                                              Lines& globalEntries, Lines& instanceEntries)
 {
     Lines otherLines;
     for (const std::string& line : newLines) {
@@ -85,7 +85,7 @@ static Lines mergeNewEntriesIntoOldLines(const SolarisFile& file)
         const auto entry = parseSolarisConfigEntry(line, file.name);
         Lines newGlobalEntries, newInstanceEntries;
         if (entry)
-            moveParamEntriesToSeparateLists(entry->name, file.name, newLines, newGlobalEntries, newInstanceEntries);
+            moveParamToGlobalAndInstanceLists(entry->name, file.name, newLines, newGlobalEntries, newInstanceEntries);
         result.insert(result.end(), newGlobalEntries.begin(), newGlobalEntries.end());
         const bool isReplacedGlobalEntry = !newGlobalEntries.empty() && entry->instance.empty();
         if (!isReplacedGlobalEntry)

@@ -258,7 +258,7 @@ static RM_STATUS parseParamRequestAndCheckRange(HBA_NAME port, const char* reque
 
 // Parses a request to change a value for all ports. Like parseParamRequestAndCheckRange(), but also accepts
 // "ddi-forceattach", which is an option of the operating system and not a parameter of the driver.
-static RM_STATUS parseParamOrForceAttachRequest(HBA_NAME port, const char* request, RequestedParam& param)
+static RM_STATUS parseDriverParamOrSystemOption(HBA_NAME port, const char* request, RequestedParam& param)
 {
     constexpr std::string_view FORCE_ATTACH = "ddi-forceattach=";
     const RM_STATUS status = parseParamRequestAndCheckRange(port, request, param);
@@ -292,7 +292,7 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
 
 // Resets the global entry in the legacy file, and removes the entries for single instances. The driver uses this file
 // if the primary file does not contain the parameter.
-static void resetParamInLegacyFile(Files& files, const Driver& driver, const RequestedParam& param, bool useHex)
+static void setParamToDefaultInLegacyFile(Files& files, const Driver& driver, const RequestedParam& param, bool useHex)
 {
     const std::string name = param.record.name;
     // If the legacy file contains no entry for this parameter, the file is not written.
@@ -319,12 +319,12 @@ static void setGlobalValueInPrimaryFile(Files& files, const Driver& driver, cons
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = parseParamOrForceAttachRequest(port, request, param))
+    if (const RM_STATUS failed = parseDriverParamOrSystemOption(port, request, param))
         return failed;
     const bool useHex = strstr(request, "=0x");
     return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
         if (files.legacy)
-            resetParamInLegacyFile(files, driver, param, useHex);
+            setParamToDefaultInLegacyFile(files, driver, param, useHex);
         setGlobalValueInPrimaryFile(files, driver, param, useHex);
     });
 }

@@ -83,7 +83,7 @@ TEST_F(EncryptionLoading, AllCallsFailIfTheLibraryCannotBeInitialized)
     // The library is loaded, but it cannot start. All later calls return the status of the failed start.
     runInNewProcess([] {
         constexpr int32_t START_FAILED = -10016;
-        seal::getStateOfEncryptionLibrary().failures["LibraryInitialize"] = START_FAILED;
+        seal::getEncryptionSimulationState().failures["LibraryInitialize"] = START_FAILED;
         EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
         EXPECT_EQ(int32_t(RM_ListELuns(HOST, PORT, nullptr, nullptr)), START_FAILED);
         EXPECT_STREQ(RM_GetRizSecErrorString(HOST, PORT), "RizSec library initialization failed.");

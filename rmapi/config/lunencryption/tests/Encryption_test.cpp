@@ -31,7 +31,7 @@ protected:
         return &count;
     }
 
-    seal::State& state = seal::getStateOfEncryptionLibrary();  // the data of the simulated encryption library
+    seal::State& state = seal::getEncryptionSimulationState();  // the data of the simulated encryption library
     int32_t count = 0;
     const TestFolder folder;
     const std::string file = folder.path("out");

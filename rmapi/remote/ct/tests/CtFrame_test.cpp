@@ -54,7 +54,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     gTransactionId = TRANSACTION_ID;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + TEXT_OFFSET + TEXT_WIDTH, REPLY_CAPACITY);
     exchange.writePortAndHost(agent.host(), PORT, PARAMETER);
-    exchange.writePayloadAt(TEXT_OFFSET).text("end", TEXT_WIDTH);
+    exchange.getPayloadWriterAt(TEXT_OFFSET).text("end", TEXT_WIDTH);
     ASSERT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK);
 
     // The header begins with the type of the request (2 words), the opcode (0x0180), the maximum size of a message
@@ -244,11 +244,11 @@ TEST_F(CtRequest, CopiesOnlyDataThatArrivedAndThatFit)
         EXPECT_EQ(buffer, row.status == RM_STATUS_OK ? parseHex(data) : unchanged);
     }
 
-    // getReplyCapacityForData() adds 108 bytes: the header, and the first word of the payload, which is not copied. The
+    // getReplySizeForData() adds 108 bytes: the header, and the first word of the payload, which is not copied. The
     // result is never larger than 9216, the length of the longest reply.
-    EXPECT_EQ(CtExchange::getReplyCapacityForData(100), 208u);
-    EXPECT_EQ(CtExchange::getReplyCapacityForData(9200), 9216u);
-    EXPECT_EQ(CtExchange::getReplyCapacityForData(UINT32_MAX), 9216u);
+    EXPECT_EQ(CtExchange::getReplySizeForData(100), 208u);
+    EXPECT_EQ(CtExchange::getReplySizeForData(9200), 9216u);
+    EXPECT_EQ(CtExchange::getReplySizeForData(UINT32_MAX), 9216u);
 }
 
 TEST_F(CtRequest, ReadsTheListOfAHostWithManyPorts)
@@ -280,7 +280,7 @@ TEST_F(CtRequest, IsNotSentIfAFieldDoesNotFit)
     // The payload has 24 bytes. The name has 8 bytes, and begins 4 bytes before the end of the payload.
     constexpr uint32_t PAYLOAD_SIZE = 24;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + PAYLOAD_SIZE, REPLY_CAPACITY);
-    exchange.writePayloadAt(PAYLOAD_SIZE - 4).raw(PORT);
+    exchange.getPayloadWriterAt(PAYLOAD_SIZE - 4).raw(PORT);
     EXPECT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
 }

@@ -52,7 +52,7 @@ protected:
     RM_STATUS sendEcho() const
     {
         CtExchange exchange(parseOpcode(opcodes::ECHO), HEADER_SIZE + ECHO_PAYLOAD_SIZE, CT_REPLY_SIZE);
-        exchange.writePayloadAt(ECHO_PATTERN_OFFSET).u32be(ECHO_PATTERN);
+        exchange.getPayloadWriterAt(ECHO_PATTERN_OFFSET).u32be(ECHO_PATTERN);
         if (RM_STATUS status = exchange.send(agent.host(), PORT))
             return status;
         EXPECT_EQ(exchange.readReplyFrom(HEADER_SIZE + ECHO_PATTERN_OFFSET).u32be(), ~ECHO_PATTERN);
@@ -184,7 +184,7 @@ TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
     constexpr uint32_t REPLY_CAPACITY = 248;
     CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, REPLY_CAPACITY, CT_GS4);
     exchange.writePortAndHost(agent.host(), PORT);
-    exchange.writePayloadAt(VALUE_OFFSET).u32be(0x01020304);
+    exchange.getPayloadWriterAt(VALUE_OFFSET).u32be(0x01020304);
     ASSERT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK);
     EXPECT_EQ(exchange.getStatusFromStatusWord(), RM_STATUS_ERROR_INVALID_ARG)
         << "the agent must accept the login, and reject the unknown attribute";
@@ -321,7 +321,7 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
                 constexpr uint32_t REQUEST_SIZE = 2000;  // sufficient for the header and the passwords
                 constexpr uint32_t AFTER_MARK = 4;       // offset after the word with which each payload begins
                 CtExchange exchange(parseOpcode(opcode), REQUEST_SIZE, CT_REPLY_SIZE);
-                exchange.writePayloadAt(AFTER_MARK).bytes(passwords.data(), passwords.size());
+                exchange.getPayloadWriterAt(AFTER_MARK).bytes(passwords.data(), passwords.size());
                 EXPECT_EQ(exchange.send(agent.host(), PORT), RM_STATUS_OK) << "a reply must arrive, even a refusal";
             });
             // The log contains words of 32 bits. This word of the header consists of the opcode and the maximum size of

@@ -9,7 +9,7 @@
 
 // Returns the status of the reply to RRM_SetAriFuncs(). If the agent has rejected the request without an error code,
 // this is RM_STATUS_ERROR_INTERNAL_CALL.
-static RM_STATUS getAriReplyStatus(const CtExchange& exchange)
+static RM_STATUS getStatusFromAriReply(const CtExchange& exchange)
 {
     if (exchange.isAccepted())
         return RM_STATUS_OK;
@@ -26,7 +26,7 @@ constexpr RequestStyle PAGE = {.rule = rule::getGs4StatusWord, .type = CT_GS4, .
 constexpr RequestFormat GET_CONFIG        = {GS4,                 0x703, GS4_REQUEST_SIZE, 11180};
 constexpr RequestFormat SET_CONFIG        = {GS4,                 0x704, 11196,            GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat RESTORE_CONFIG    = {GS4,                 0x705, GS4_REQUEST_SIZE, GS4_STATUS_REPLY_SIZE};
-constexpr RequestFormat SET_ARI           = {{getAriReplyStatus},     0x707, CT_REQUEST_SIZE,  CT_GS3_REPLY_DATA};
+constexpr RequestFormat SET_ARI           = {{getStatusFromAriReply},     0x707, CT_REQUEST_SIZE,  CT_GS3_REPLY_DATA};
 constexpr RequestFormat GET_LINK_CONFIGS  = {GS4_OF_NEWER_AGENTS, 0x741, GS4_REQUEST_SIZE, 1412};
 constexpr RequestFormat SET_LINK_CONFIG   = {GS4_OF_NEWER_AGENTS, 0x740, 272,              GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_PROFILES      = {PLAIN,               0x706, GS4_REQUEST_SIZE, 2564};

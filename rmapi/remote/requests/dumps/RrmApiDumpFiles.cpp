@@ -13,7 +13,7 @@
 
 // Checks whether the agent has accepted the first request for file names. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the
 // agent does not support this request, and otherwise the error code of the reply.
-static RM_STATUS getFileNamesReplyStatus(const CtExchange& exchange)
+static RM_STATUS getStatusFromFileNamesReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return isUnknownCommand ? exchange.getErrorIfRejected(CT_NO_ERROR_CODE) : rule::getVendorByteOrError(exchange);
@@ -136,7 +136,7 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     // First read only the number of names. The reply also shows whether the agent supports the request.
     constexpr uint32_t TOTAL = 8;  // offset in the payload
     RequestFormat countFormat = NAMES;
-    countFormat.style.rule = getFileNamesReplyStatus;  // returns a different status for an unknown command
+    countFormat.style.rule = getStatusFromFileNamesReply;  // returns a different status for an unknown command
     Request request(countFormat, host, port);
     uint32_t total = 0;
     RM_STATUS status = request.readWord(TOTAL, &total);

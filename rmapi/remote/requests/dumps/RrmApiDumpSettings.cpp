@@ -41,7 +41,7 @@ RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t attribu
 
 RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
 {
-    if (const RM_STATUS failed = checkVNTagConfigFile(info))
+    if (const RM_STATUS failed = checkVNTagConfigPathAndSize(info))
         return failed;
     // Only files in the local repository can be sent. So first copy the file into the repository.
     trace(TRACE_REMOTE, "RRM_SetVNTagConfigInfo: Copying local file to local repository");

@@ -11,7 +11,7 @@
 
 // Returns the status of the reply to RRM_GetFcpTargetMapping(). For a rejected request, this is one of three error
 // codes that concern the port, or RM_STATUS_ERROR.
-static RM_STATUS getTargetMappingReplyStatus(const CtExchange& exchange)
+static RM_STATUS getStatusFromTargetMappingReply(const CtExchange& exchange)
 {
     const RM_STATUS status = exchange.vendorByte();
     const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
@@ -20,7 +20,7 @@ static RM_STATUS getTargetMappingReplyStatus(const CtExchange& exchange)
 }
 
 constexpr PagedListFormat TARGET_MAPPING = {.opcode = 0x161,
-                                            .getCountReplyStatus = getTargetMappingReplyStatus,
+                                            .getCountReplyStatus = getStatusFromTargetMappingReply,
                                             .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
 
 RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
@@ -39,7 +39,7 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
 namespace {
 
 // Returns the status of a reply. RM_STATUS_ERROR_CHECK_CONDITION means that the reply contains sense data.
-RM_STATUS getScsiReplyStatus(const CtExchange& exchange)
+RM_STATUS getStatusFromScsiReply(const CtExchange& exchange)
 {
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
@@ -48,11 +48,11 @@ RM_STATUS getScsiReplyStatus(const CtExchange& exchange)
     return exchange.getErrorIfRejected(hasSenseData ? RM_STATUS_ERROR_CHECK_CONDITION : RM_STATUS_ERROR);
 }
 
-// Like getScsiReplyStatus(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
+// Like getStatusFromScsiReply(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
 // CT_REASON_VENDOR and the explanation byte is 0.
-RM_STATUS checkScsiReplyStrictly(const CtExchange& exchange)
+RM_STATUS getStatusFromScsiReplyCheckingReason(const CtExchange& exchange)
 {
-    const RM_STATUS status = getScsiReplyStatus(exchange);
+    const RM_STATUS status = getStatusFromScsiReply(exchange);
     const bool mayBeCheckCondition =
         exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
     return status == RM_STATUS_ERROR_CHECK_CONDITION && !mayBeCheckCondition ? RM_STATUS_ERROR : status;
@@ -71,7 +71,7 @@ struct Command {
     bool maySenseBeCut = true;
 };
 
-constexpr RequestStyle ANY = {.rule = getScsiReplyStatus}, STRICT = {.rule = checkScsiReplyStrictly};
+constexpr RequestStyle ANY = {.rule = getStatusFromScsiReply}, STRICT = {.rule = getStatusFromScsiReplyCheckingReason};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
 // REPORT_LUNS succeeds even if the list does not fit into the buffer. The length at the beginning of the list shows the

@@ -150,9 +150,9 @@ TEST_F(OobClientTest, OverwritesItsCopyOfALongRequest)
     std::string text(8 << 20, 0);
     for (size_t i = 0; i < text.size(); ++i)
         text[i] = secret[i % secret.size()];
-    // isInMemoryTwice() finds the secret only where it is repeated without a gap, as in `text`. So it does not find the
-    // variable `secret`.
-    EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in the request";
+    // isRepeatedInProcessMemory() finds the secret only where it is repeated without a gap, as in `text`. So it does
+    // not find the variable `secret`.
+    EXPECT_TRUE(isRepeatedInProcessMemory(secret)) << "the search must find the secret in the request";
 
     constexpr uint32_t TIMEOUT_SECONDS = 60;
     char reply[10];
@@ -172,7 +172,7 @@ TEST_F(OobClientTest, OverwritesItsCopyOfALongRequest)
 
     // After the test has erased its own copy, no other copy must remain.
     explicit_bzero(text.data(), text.size());
-    EXPECT_FALSE(isInMemoryTwice(secret));
+    EXPECT_FALSE(isRepeatedInProcessMemory(secret));
 }
 
 TEST_F(OobClientTest, ReceivesOtherRepliesAfterATimeOutDuringAReply)

@@ -266,9 +266,9 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     char text[1000];
     for (size_t i = 0; i < sizeof text; ++i)
         text[i] = secret[i % secret.size()];
-    // `text` contains the secret many times in succession. isInMemoryTwice() searches the memory for two copies in
-    // succession. So it finds `text` and its copies, but not the variable `secret`.
-    EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in `text`";
+    // `text` contains the secret many times in succession. isRepeatedInProcessMemory() searches the memory for two
+    // copies in succession. So it finds `text` and its copies, but not the variable `secret`.
+    EXPECT_TRUE(isRepeatedInProcessMemory(secret)) << "the search must find the secret in `text`";
 
     // During the first request, the callback waits until the client has disconnected. So the server must keep the other
     // requests, which contain the secret.
@@ -285,7 +285,7 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
 
     // When the server has stopped, it must have overwritten all its copies of the secret.
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
-    EXPECT_FALSE(isInMemoryTwice(secret));
+    EXPECT_FALSE(isRepeatedInProcessMemory(secret));
 }
 
 TEST_F(OobServerTest, SendsResponsesToAClientThatReadsLater)

@@ -49,12 +49,12 @@ static Bytes reverseWordBytes(Bytes record)
     return record;
 }
 
-Bytes readByteSwappedRecord(const Request& request, size_t offset, size_t size)
+Bytes readByteSwappedWords(const Request& request, size_t offset, size_t size)
 {
     return reverseWordBytes(copyPartAndPad(request.message(), request.headerSize() + offset, size));
 }
 
-void writeByteSwappedRecord(Reply& reply, size_t offset, Bytes record)
+void writeByteSwappedWords(Reply& reply, size_t offset, Bytes record)
 {
     const Bytes bytes = reverseWordBytes(std::move(record));
     reply.writeBytes(offset, bytes.data(), bytes.size());
@@ -165,7 +165,7 @@ static const ControlCommand routesOrder("routes", restartDriverWithNewRoutes);
 
 // Carries out the order "multipath": resets all ports, and restarts the driver as one of this type (see
 // "multipath.type" in MultipathDriver.h).
-static std::string restartDriverAsType(const std::string& type)
+static std::string changeDriverTypeAndRestart(const std::string& type)
 {
     sim::Store::get()->restoreInitialState();
     sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
@@ -173,11 +173,11 @@ static std::string restartDriverAsType(const std::string& type)
     constexpr char NO_ROUTES[] = "0";
     return restartDriverWithNewRoutes(NO_ROUTES);
 }
-static const ControlCommand typeOrder("multipath", restartDriverAsType);
+static const ControlCommand typeOrder("multipath", changeDriverTypeAndRestart);
 
 // Restarts the driver with this number of invented routes. Three paths lead to the device of each route: one belongs to
 // the route, one is free, and one is exported. Each route has a target of its own.
-static std::string restartDriverWithRoutesAndPaths(const std::string& count)
+static std::string restartDriverWithNewRoutesAndPaths(const std::string& count)
 {
     restartDriverWithNewRoutes(count);
     driver().paths.clear();
@@ -196,7 +196,7 @@ static std::string restartDriverWithRoutesAndPaths(const std::string& count)
     }
     return DONE_REPLY;
 }
-static const ControlCommand crowdOrder("crowd", restartDriverWithRoutesAndPaths);
+static const ControlCommand crowdOrder("crowd", restartDriverWithNewRoutesAndPaths);
 
 // Clears the valid bit of the route or path with this index. MEMBER is the list that contains it: Driver::routes or
 // Driver::paths.

@@ -32,8 +32,8 @@ Bytes copyPartAndPad(const Bytes& record, size_t position, size_t size);
 
 // These functions reverse the bytes of each word, because the management library sends these records as a sequence of
 // 32-bit numbers, even if they contain texts.
-Bytes readByteSwappedRecord(const Request& request, size_t offset, size_t size);
-void writeByteSwappedRecord(Reply& reply, size_t offset, Bytes record);
+Bytes readByteSwappedWords(const Request& request, size_t offset, size_t size);
+void writeByteSwappedWords(Reply& reply, size_t offset, Bytes record);
 
 struct Route {
     Identifier id;

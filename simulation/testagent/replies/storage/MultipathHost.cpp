@@ -19,7 +19,7 @@ void listPathSelectionMethods(const Request&, Reply& reply)
         appendNumber(types, i + 1);
         appendTextOfWidth(types, names[i], 36);
     }
-    writeByteSwappedRecord(reply, 4, types);
+    writeByteSwappedWords(reply, 4, types);
     reply.writeCount(4, std::size(names));
 }
 const Handler controlTypes(0x198, listPathSelectionMethods);
@@ -32,7 +32,7 @@ void replyDriverVersion(const Request&, Reply& reply)
     appendTextOfWidth(version, driver().type == NO_DRIVER ? "" : "Rendlow 2.2.44", 128);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, driver().type);
-    writeByteSwappedRecord(reply, 12, version);  // the library expects 32-bit numbers, although this is a text
+    writeByteSwappedWords(reply, 12, version);  // the library expects 32-bit numbers, although this is a text
 }
 const Handler kind(0x1A5, replyDriverVersion);
 
@@ -46,7 +46,7 @@ void listPorts(const Request& request, Reply& reply)
         appendNumber(port, count);
         append(port, copyPartAndPad({name.wwn, name.wwn + 8}, 0, 76));
         if (count < request.number(4))
-            writeByteSwappedRecord(reply, 12 + 80 * count, port);
+            writeByteSwappedWords(reply, 12 + 80 * count, port);
     }
     reply.writeCount(4, count);
     reply.writeNumber(8, 0);
@@ -57,7 +57,7 @@ const Handler ports(0x1A6, listPorts);
 void replyInstanceNumberOfPort(const Request& request, Reply& reply)
 {
     HBA_NAME name;
-    std::ranges::copy(readByteSwappedRecord(request, 4, 8), name.wwn);
+    std::ranges::copy(readByteSwappedWords(request, 4, 8), name.wwn);
     int32_t instance = 0;
     reply.writeNumber(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
     reply.writeNumber(8, uint32_t(instance));
@@ -69,7 +69,7 @@ void replyPortName(const Request& request, Reply& reply)
 {
     HBA_NAME name{};
     reply.writeNumber(4, LRM_mplGetAdapterWwn({}, int32_t(request.number(4)), &name));
-    writeByteSwappedRecord(reply, 8, {name.wwn, name.wwn + 8});
+    writeByteSwappedWords(reply, 8, {name.wwn, name.wwn + 8});
 }
 const Handler name(0x1A8, replyPortName);
 
@@ -77,16 +77,16 @@ const Handler name(0x1A8, replyPortName);
 // byte 8.
 void replyUdevName(const Request& request, Reply& reply)
 {
-    const Bytes address = copyPartAndPad(readByteSwappedRecord(request, 8, 32), 0, std::min(request.number(4), 32u));
+    const Bytes address = copyPartAndPad(readByteSwappedWords(request, 8, 32), 0, std::min(request.number(4), 32u));
     const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
     if (path == driver().paths.end())
         return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
-    // The size of the text must be a multiple of 4, because writeByteSwappedRecord() reverses whole words.
+    // The size of the text must be a multiple of 4, because writeByteSwappedWords() reverses whole words.
     Bytes text;
     appendTextOfWidth(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, uint32_t(path->udevName.size()));
-    writeByteSwappedRecord(reply, 12, text);
+    writeByteSwappedWords(reply, 12, text);
 }
 const Handler udevName(0x1A9, replyUdevName);
 
@@ -109,7 +109,7 @@ void listMultipathDriverParameters(const Request&, Reply& reply)
     }
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeCount(8, std::size(parameters));
-    writeByteSwappedRecord(reply, 12, records);
+    writeByteSwappedWords(reply, 12, records);
 }
 const Handler parameters(0x1AA, listMultipathDriverParameters);
 

@@ -59,7 +59,7 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t headSize, siz
     const auto piece = rest.first(std::min(maxSize, rest.size()));
     constexpr size_t PIECE = 8;  // offset in the reply
     reply.writeNumber(PIECE_OFFSET, uint32_t(offset));
-    writeByteSwappedRecord(reply, PIECE, Bytes(piece.begin(), piece.end()));
+    writeByteSwappedWords(reply, PIECE, Bytes(piece.begin(), piece.end()));
 }
 
 // Appends the number of entries, an unused word, and the entries. If a test has sent the command "surplus" (see
@@ -113,7 +113,7 @@ void listRoutesWithoutPaths(const Request& request, Reply& reply)
     const uint32_t maxCount = std::min(request.number(4), MAX_ROUTES);
     Bytes list = createMultipathRouteList(hasNoPaths);
     list.resize(std::min(list.size(), ROUTE_LIST_HEAD + ROUTE_SIZE * maxCount));
-    writeByteSwappedRecord(reply, LIST, list);
+    writeByteSwappedWords(reply, LIST, list);
 }
 const Handler freeRoutes(0x192, listRoutesWithoutPaths);
 
@@ -169,7 +169,7 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 // small, the refusal still contains the number of paths.
 void listMultipathPaths(const Request& request, Reply& reply)
 {
-    const Identifier owner = readByteSwappedRecord(request, CALLERS_LIST, IDENTIFIER_SIZE);
+    const Identifier owner = readByteSwappedWords(request, CALLERS_LIST, IDENTIFIER_SIZE);
     const bool isFirstPiece = request.number(PIECE_OFFSET) == 0;
     if (isFirstPiece && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
         return reply.refuseWith(NO_SUCH_ROUTE_OR_PATH);
@@ -194,7 +194,7 @@ const Handler pathLists[] = {{ROUTE_PATHS, listMultipathPaths},
 // paths of the host (0x197).
 void countMultipathPaths(const Request& request, Reply& reply)
 {
-    const Identifier device = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE);
+    const Identifier device = readByteSwappedWords(request, 4, IDENTIFIER_SIZE);
     const Bytes entries = createPathEntries(request.opcode(), device);
     reply.writeCount(4, uint32_t(entries.size() / PATH_SIZE));
 }
@@ -209,7 +209,7 @@ std::vector<Path*> findPaths(const Request& request, size_t list, const std::fun
     std::vector<Path*> paths;
     for (uint32_t i = 0; i < request.number(list + PATH_COUNT); ++i) {
         Path* path =
-            driver().findPath(readByteSwappedRecord(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
+            driver().findPath(readByteSwappedWords(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
         if (!path || !isAllowed(*path))
             return {};
         paths.push_back(path);
@@ -227,7 +227,7 @@ Bytes readRouteControlRecord(const Request& request, size_t offset)
         size = ONE_PATH_SIZE;
     else if (type == PATH_SET)
         size = PATH_SET_SIZE;
-    return readByteSwappedRecord(request, offset, size);
+    return readByteSwappedWords(request, offset, size);
 }
 
 // In requests that add paths to a route or remove them, the list of paths begins at this offset. The list begins with
@@ -260,7 +260,7 @@ RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
 // 4.
 void addOrRemovePathsOfRoute(const Request& request, Reply& reply)
 {
-    const Route* route = driver().findRoute(readByteSwappedRecord(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE));
+    const Route* route = driver().findRoute(readByteSwappedWords(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE));
     RM_STATUS status = NO_SUCH_ROUTE_OR_PATH;
     if (route && request.opcode() == ADD_PATHS)
         status = addPathsToRoute(request, *route);
@@ -274,9 +274,9 @@ const Handler addition(ADD_PATHS, addOrRemovePathsOfRoute), removal(0x19A, addOr
 // byte 8196.
 void createMultipathRoute(const Request& request, Reply& reply)
 {
-    const Identifier id = readByteSwappedRecord(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE);
+    const Identifier id = readByteSwappedWords(request, PATHS_OF_ROUTE, IDENTIFIER_SIZE);
     const Path* first =
-        driver().findPath(readByteSwappedRecord(request, PATHS_OF_ROUTE + PATH_LIST_HEAD, IDENTIFIER_SIZE));
+        driver().findPath(readByteSwappedWords(request, PATHS_OF_ROUTE + PATH_LIST_HEAD, IDENTIFIER_SIZE));
     // The path must exist, but neither this route nor another route to the same device.
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
         return reply.writeNumber(8, first ? CONFLICT : NO_SUCH_ROUTE_OR_PATH);
@@ -293,7 +293,7 @@ const Handler creation(0x19B, createMultipathRoute);
 template <void (*handle)(const Request&, Route&, Reply&)>
 void callHandlerWithRoute(const Request& request, Reply& reply)
 {
-    Route* route = driver().findRoute(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE));
+    Route* route = driver().findRoute(readByteSwappedWords(request, 4, IDENTIFIER_SIZE));
     if (route)
         handle(request, *route, reply);
     else
@@ -313,7 +313,7 @@ const Handler deletion(0x19C, callHandlerWithRoute<deleteMultipathRoute>);
 // Request 0x19D reads the control record of a route, which says which of its paths the route uses.
 void replyPathsUsedByRoute(const Request&, Route& route, Reply& reply)
 {
-    writeByteSwappedRecord(reply, 4, route.control);
+    writeByteSwappedWords(reply, 4, route.control);
 }
 const Handler control(0x19D, callHandlerWithRoute<replyPathsUsedByRoute>);
 
@@ -360,8 +360,8 @@ Path* findPathByTwoIdentifiers(const Identifier& first, const Identifier& second
 template <void (*handle)(const Request&, Path&, Reply&)>
 void callHandlerWithPath(const Request& request, Reply& reply)
 {
-    Path* path = findPathByTwoIdentifiers(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE),
-                                          readByteSwappedRecord(request, 76, IDENTIFIER_SIZE));
+    Path* path = findPathByTwoIdentifiers(readByteSwappedWords(request, 4, IDENTIFIER_SIZE),
+                                          readByteSwappedWords(request, 76, IDENTIFIER_SIZE));
     if (path)
         handle(request, *path, reply);
     else
@@ -401,7 +401,7 @@ void replyPathInfo(const Request&, Path& path, Reply& reply)
     appendTextOfWidth(info, "path " + std::to_string(path.number), 16);
     appendTextOfWidth(info, path.address, 20);
     appendTextOfWidth(info, path.udevName, 80);
-    writeByteSwappedRecord(reply, 4, info);
+    writeByteSwappedWords(reply, 4, info);
 }
 const Handler info(0x1A1, callHandlerWithPath<replyPathInfo>);
 

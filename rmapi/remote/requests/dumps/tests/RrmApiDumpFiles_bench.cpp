@@ -51,8 +51,8 @@ static void sendRequestsAndCopyLocalFile(benchmark::State& state)
             constexpr uint16_t READ_PIECE = 0x110;
             constexpr uint32_t REQUEST_SIZE = 388, POSITION = 24, NAME = 28;
             CtExchange exchange(READ_PIECE, REQUEST_SIZE, CT_REPLY_SIZE);
-            exchange.writePayloadAt(POSITION).u32be(offset);
-            exchange.writePayloadAt(NAME).text("big", 256);
+            exchange.getPayloadWriterAt(POSITION).u32be(offset);
+            exchange.getPayloadWriterAt(NAME).text("big", 256);
             if (exchange.send(remoteHost, {}) != RM_STATUS_OK || !exchange.isAccepted())
                 state.SkipWithError("a piece did not come");
         }
