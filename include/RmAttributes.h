@@ -36,14 +36,14 @@ enum RM_AttributeType {
  *
  * Of an adapter:
  * - FirmwareVersion is the firmware that the adapter is running. FirmwareVersionOnFlash is the firmware that it will
- *   run after its next reset. Newer adapters have versions such as 14.2.1.7, and older adapters such as 2.10a3. To
- *   compare two versions, compare their parts from left to right, and digits as numbers: 14.10.0.0 is newer than
- *   14.9.0.0. Compare only versions of adapters of the same model.
+ *   run after its next reset, or only after a reboot of the host (see RM_DownloadFirmwareA()). Newer adapters have
+ *   versions such as 14.2.1.7, and older adapters such as 2.10a3. To compare two versions, compare their parts from
+ *   left to right, and digits as numbers: 14.10.0.0 is newer than 14.9.0.0. Compare only versions for the same model.
  * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
  *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
  *   that the adapter has stopped because it is too hot.
- * - ResetNeededState is 1 if the adapter needs a reset before it runs new firmware, 2 if only other changes wait for a
- *   reset, and 0xFFFFFFFF if nothing waits for a reset.
+ * - ResetNeededState is 1 if the adapter needs a reset or a reboot of the host before it runs new firmware, 2 if only
+ *   other changes wait for a reset, and 0xFFFFFFFF if nothing waits for a reset.
  * - BootBiosState says whether the host can boot from the port: 0 no, 1 yes, 2 if the adapter has no boot code.
  * - SecureFwState says whether secure firmware is enabled: 0 no, 1 yes, 2 if this cannot be read, 0xFFFFFFFF if the
  *   adapter does not support it.

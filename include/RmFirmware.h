@@ -21,7 +21,7 @@
  * them.
  *
  * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()). RmAttributes.h
- * describes how to compare versions.
+ * describes how to compare versions. No function reads the version of a firmware file.
  *
  * The ports of a newer adapter share one firmware, so one download updates all of them. On an older adapter, each port
  * has its own firmware. RmHost.h explains which adapters are newer.
@@ -40,28 +40,28 @@
  *
  * # Failures of a download
  *
+ * After a failed download, the old firmware continues to run. But an older adapter may not start again: do not
+ * reboot the host before a download has succeeded.
+ *
  * The file is not suitable:
+ * - RM_STATUS_ERROR_FW_SIGNATURE_INVALID: the file is damaged, or the adapter does not accept its signature.
+ * - RM_STATUS_ERROR_FW_SIGNATURE or RM_STATUS_ERROR_FW_SIGNATURE_MISSING: the adapter does not accept the signature.
  * - RM_STATUS_ERROR_INCOMP_IMAGE, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, RM_STATUS_ERROR_FLASH_PART,
  *   RM_STATUS_ERROR_ASIC_VERSION, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT or RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL:
- *   the file is for other adapters. RM_STATUS_ERROR_INCOMP_IMAGE can also mean that the file has the wrong extension or
- *   is damaged.
- * - RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING: the
- *   adapter does not accept the signature of the file. RM_STATUS_ERROR_FW_SIGNATURE_INVALID can also mean that the file
- *   is damaged.
+ *   the file is for other adapters. RM_STATUS_ERROR_INCOMP_IMAGE can also mean a wrong extension or, rarely, damage.
  * - RM_STATUS_ERROR_SHORT_FWIMAGE: the file is empty or shorter than its header. Only newer adapters return this code.
- * - RM_STATUS_ERROR_OPENING_RESOURCE: the repository of the port's host does not have the file.
+ * - RM_STATUS_ERROR_OPENING_RESOURCE: the file does not exist, or is not in the repository of the port's host.
  *
  * The adapter cannot be updated now:
  * - RM_STATUS_ERROR_PORT_SYNC: a port of the adapter does not yet run the firmware of the last download. Call
- *   RM_ResetHBA() for each port, then download again.
- * - RM_STATUS_ERROR_DOWNLOAD_PROHIBITED: the adapter refuses the file because downloads are disabled.
+ *   RM_ResetHBA() for each port of the adapter (its ports have the same attribute SerialNumber), then download again.
+ * - RM_STATUS_ERROR_DOWNLOAD_PROHIBITED: a setting of the system forbids downloads. This library cannot change it.
  * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the port does not support firmware downloads.
- * - RM_STATUS_ERROR_HBA_BUSY: other operations have been using the adapter for several minutes, or the process is
- *   ending.
+ * - RM_STATUS_ERROR_HBA_BUSY: the adapter has been in use for several minutes, or the process is ending.
  * - RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS: another download to the adapter is running.
- * - RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY: the adapter does
- *   not execute a command.
- * - RM_STATUS_ERROR: any other failure. Some remote hosts also return this code if they do not have the file.
+ * - RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY: the adapter has
+ *   not executed a command. Download again.
+ * - RM_STATUS_ERROR: any other failure, which can also be a missing or damaged file.
  *
  * Some releases for older adapters are signed with a newer key. The download then first installs this key on the
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
@@ -84,12 +84,12 @@
  * @param port WWPN of the port.
  * @param path The path of the file on this host, even if the port belongs to a remote host.
  * @return RM_STATUS_OK if the file fits;
- *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
+ *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters, or is damaged;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE or
  *         RM_STATUS_ERROR_FW_IMAGE_BASE if the file is damaged;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
- *         RM_STATUS_ERROR_READING_RESOURCE if the file cannot be read, or is damaged;
+ *         RM_STATUS_ERROR_READING_RESOURCE or RM_STATUS_ERROR_OPENING_RESOURCE if the file is missing, cannot be read,
+ *         or is damaged;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations are using the port of an older adapter. The call waits for up to
  *         four minutes;
@@ -288,11 +288,10 @@ enum RM_DownloadFlag {
  * @param flags Pass 0 to wait for the result. With DOWNLOAD_NO_WAIT, the call waits for a remote host only 30 seconds,
  *        and returns RM_STATUS_ERROR_OOB_TIMEOUT if the download is still running.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
- *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
- *         (see RM_ResetHBA());
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host, not after a reset;
+ *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
- *         file again;
+ *         file again, even if the port already reports the new version;
  *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
  *         The download may still be running: read the attribute FirmwareVersion later (see RM_GetHBAAttributes());
  *         or a failure that RmFirmware.h (under "Failures of a download") or RmHost.h explains.
@@ -307,7 +306,7 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
 
 /**
  * Downloads firmware to the adapter of a port, like RM_DownloadFirmwareA(), but waits for a remote host only 30
- * seconds.
+ * seconds. Do not let the process end during a download to an adapter of this host.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -323,17 +322,17 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
 
 /**
- * Downloads firmware to an adapter of this host, like RM_DownloadFirmwareA().
+ * Downloads firmware to an adapter of this host, like RM_DownloadFirmwareA(). Do not let the process end during the
+ * download.
  *
  * @param name The name of a file in the repository of this host (the directory for firmware files), without the
  *        directory. RM_ImportHBAFileA() copies a file to the repository, and replaces each space in its name by "_".
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
- *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
- *         (see RM_ResetHBA());
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host, not after a reset;
+ *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
- *         file again;
+ *         file again, even if the port already reports the new version;
  *         or a failure that RmFirmware.h explains under "Failures of a download";
  *         or a common failure (see RmHost.h).
  */
@@ -342,14 +341,16 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
 /**
  * Downloads firmware to an adapter of this host, like RM_DownloadFirmwareA(), but from a file in any directory.
  *
+ * Do not let the process end during the download: the adapter may not start again. RM_DownloadFirmwareA() describes how
+ * to handle signals.
+ *
  * @param port WWPN of the port.
  * @param path The path of the file.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
- *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but earlier changes of its settings need a reset
- *         (see RM_ResetHBA());
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host, not after a reset;
+ *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
- *         file again;
+ *         file again, even if the port already reports the new version;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port;
  *         or a failure that RmFirmware.h explains under "Failures of a download";
  *         or a common failure (see RmHost.h).

@@ -22,10 +22,10 @@
  * The process keeps the ports that it has found until it ends, even if the library is stopped and started again. So
  * restart the process if a port is missing, or if you change an adapter.
  *
- * RM_STATUS_ERROR does not say whether the library is running. To find out, call RM_InitLib() a second time:
- * - RM_STATUS_OK: the library is running, but cannot use some or all ports of this host. In the end, call RM_ExitLib()
- *   twice, because RM_InitLib() has been called twice.
- * - RM_STATUS_ERROR again: the library is not running. Do not call RM_ExitLib().
+ * After RM_STATUS_ERROR, the library may be running nevertheless. To find out, call RM_InitLib() again:
+ * - If this call returns RM_STATUS_OK, the library is running, but cannot use some or all ports of this host. Both
+ *   calls count: when you no longer need the library, call RM_ExitLib() twice.
+ * - If this call also returns RM_STATUS_ERROR, the library is not running. Do not call RM_ExitLib().
  *
  * @return RM_STATUS_OK if the library is running, even if it has found no port;
  *         RM_STATUS_ERROR if the start has failed, completely or in part. For example, the library cannot read its

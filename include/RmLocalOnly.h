@@ -23,10 +23,10 @@
  * Several parts of a program can start the library. Each of them must call LRM_ExitLib() when it no longer needs the
  * library. The library stops when LRM_ExitLib() has been called as often as LRM_InitLib().
  *
- * RM_STATUS_ERROR does not say whether the library is running. To find out, call LRM_InitLib() a second time:
- * - RM_STATUS_OK: the library is running, but cannot use some or all ports. In the end, call LRM_ExitLib() twice,
- *   because LRM_InitLib() has been called twice.
- * - RM_STATUS_ERROR again: the library is not running. Do not call LRM_ExitLib().
+ * After RM_STATUS_ERROR, the library may be running nevertheless. To find out, call LRM_InitLib() again:
+ * - If this call returns RM_STATUS_OK, the library is running, but cannot use some or all ports. Both calls count: when
+ *   you no longer need the library, call LRM_ExitLib() twice.
+ * - If this call also returns RM_STATUS_ERROR, the library is not running. Do not call LRM_ExitLib().
  *
  * @return RM_STATUS_OK if the library has started, even if it has found no port;
  *         RM_STATUS_ERROR if the start has failed, completely or in part. For example, the library cannot read its
