@@ -58,7 +58,7 @@ TEST(HostLines, ProvideAddressAndTcpPortForDiscovery)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.line);
         const auto entry = ParseHostEntry(row.line, DEFAULT_PORT);
-        ASSERT_EQ(entry.has_value(), row.address != nullptr);
+        ASSERT_EQ(entry.has_value(), row.address != nullptr) << "whether the line contains a host";
         if (!entry)
             continue;
         EXPECT_EQ(entry->address, row.address);
@@ -87,7 +87,7 @@ TEST(HostLines, ProvideAddressAndNameForUsers)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.line);
         const auto entry = ParseListedHost(row.line);
-        ASSERT_EQ(entry.has_value(), row.address != nullptr);
+        ASSERT_EQ(entry.has_value(), row.address != nullptr) << "whether the line contains a host";
         if (!entry)
             continue;
         EXPECT_EQ(entry->address, row.address);
@@ -124,7 +124,7 @@ TEST(HostLines, OfCimHostsContainCredentials)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.line);
         const auto host = ParseCimHostEntry(row.line);
-        ASSERT_EQ(host.has_value(), !row.fields.empty());
+        ASSERT_EQ(host.has_value(), !row.fields.empty()) << "whether the line is valid";
         if (!host)
             continue;
         char password[64] = {};

@@ -57,7 +57,11 @@ TEST_F(EndDuringABatchJob, UnloadWaitsUntilCurrentAdapterIsUpdated)
         callNative("JniUnloadRmApi");
         const bool isFirstEventStart = waitForNextEvent(job)["reason"] == BOE_CB_FWDL_START;
         const bool hasMoreEvents = callNative("JniAreBatchEventsAvailable", {job}) != 0;
-        _exit(isFirstEventStart && !hasMoreEvents ? AS_EXPECTED : OTHER_EVENTS);
+        if (isFirstEventStart && !hasMoreEvents)
+            _exit(AS_EXPECTED);
+        fprintf(stderr, "The first event is%s the start of a download, and there are%s more events.\n",
+                isFirstEventStart ? "" : " not", hasMoreEvents ? "" : " no");
+        _exit(OTHER_EVENTS);
     };
     EXPECT_EXIT(unloadAndCheckEvents(), testing::ExitedWithCode(AS_EXPECTED), "");
     // The simulated adapters keep their state after the end of the process.
@@ -112,9 +116,9 @@ TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
         while (!hasDownloadBegun(host))
             std::this_thread::sleep_for(1ms);
 
-        // The unload must cancel the test, so that the download can finish.
         callNative("JniUnloadRmApi");
         ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-        EXPECT_EQ(readFirmwareVersion(host, name), NEW_VERSION);
+        EXPECT_EQ(readFirmwareVersion(host, name), NEW_VERSION)
+            << "The unload must cancel the test, so that the download can finish.";
     }
 }
