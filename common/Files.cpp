@@ -187,7 +187,7 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
 }
 
 // Replaces the content of an open file, which other processes may be reading. If the old content was longer
-// (paddedSize), line ends overwrite its end before the file is shortened.
+// (paddedSize), the same write() replaces its end by line ends, before the file is shortened.
 static bool overwriteFile(int fd, std::string_view content, size_t paddedSize)
 {
     std::string padded(content);

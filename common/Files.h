@@ -77,9 +77,9 @@ int runProgram(const std::vector<std::string>& arguments, int output = -1);
 // Like runProgram(), for scripts that root runs. Returns -1 also if another user could change the script or its
 // directory. The system log contains the reason.
 //
-// The management groups can write the install directory, but scripts in this directory are allowed. They are started
-// through a descriptor, so that nobody can replace them after the check. Their $0 is "/proc/self/fd/3", and otherwise
-// "./" and the name. The working directory is the directory of the script.
+// Scripts in the install directory are allowed even if the management groups can write this directory. They are then
+// started through a descriptor, so that nobody can replace them after the check. Their $0 is "/proc/self/fd/3", and
+// otherwise "./" and the name. The working directory is the directory of the script.
 int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);
 
 // A forked child must not write to the system log, which another thread may have locked during the fork. So the parent

@@ -1,7 +1,7 @@
 // Threads, a pool of worker threads, and a lock.
 //
-// Terminate() only requests the end of a thread. The thread must check Terminated() each time it wakes up. A derived
-// class must end its threads in its own destructor, because the threads may use its members.
+// Terminate() does not kill a thread, but waits for its end. The thread must check Terminated() each time it wakes up,
+// and return. A derived class must end its threads in its own destructor, because the threads may use its members.
 #pragma once
 
 #include <pthread.h>

@@ -42,7 +42,7 @@ static const int gForkGuard =
     pthread_atfork([] { gTable.mutex.lock(); }, unlockTableOfDiskNames, unlockTableOfDiskNames);
 
 // Creates a new file, and removes an old file with this path, which may come from a member of the management groups. If
-// another process has just created the old file, this process can continue to use its open descriptor.
+// another process has just created the old file, that process can continue to use its open descriptor.
 static Descriptor replaceWithEmptyFile(const std::string& path)
 {
     constexpr int ATTEMPTS = 1000;

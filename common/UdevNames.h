@@ -1,4 +1,5 @@
-// Finds the persistent name that udev gives to a disk. Scripts in the install directory report these names.
+// Finds the persistent name that udev gives to a disk. Scripts in the install directory report these names. The buffer
+// `name` needs 256 bytes.
 #pragma once
 
 #include "RmTypes.h"

@@ -275,8 +275,8 @@ static bool acceptClient(int listener)
     return true;
 }
 
-// Creates the daemon's socket again if another program has removed its file from /tmp. Otherwise clients could neither
-// reach this daemon nor start a new one, because this daemon holds the lock.
+// Creates the daemon's socket again if its file in /tmp was removed, or replaced by another user. Otherwise clients
+// could neither reach this daemon nor start a new one, because this daemon holds the lock.
 static void recreateSocketIfFileIsMissing(Descriptor& listener, bool allowsAllUsers)
 {
     struct stat found;

@@ -122,8 +122,8 @@ bool DiscoveryRun::DetectAndLogRunningRequestedCycle() const
     return true;
 }
 
-// Stops the running cycles before a requested cycle begins. Also clears the slow list, because the requested cycle
-// reads all ports again.
+// Stops the running cycles before a requested cycle begins. If a cycle was running, also clears the slow list, because
+// the requested cycle reads all ports again.
 void DiscoveryRun::StopRunningDiscoveryCycles()
 {
     const bool isOutOfBandCycleRunning = m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE;

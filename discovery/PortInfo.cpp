@@ -207,7 +207,7 @@ static bool readAndLogISCSINames(const HBA_NAME& port, CDiscISCSINames& names)
 bool CPortInfo::LocalPort::ReadFromBoard(uint32_t board, uint32_t boardCount)
 {
     constexpr int TRIES = 3;
-    // word2 has no meaning, but must not be 0 (see RM_LocalPort). Any other number would be as good.
+    // Callers must set word2 (see RM_LocalPort), but RM_GetLocalHBAInfoV4() ignores it. Any number would be as good.
     RM_LocalPort port{.adapterIndex = board, .word2 = boardCount};
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     for (int i = 0; i < TRIES && status == RM_STATUS_ERROR_HBA_BUSY; ++i)

@@ -70,8 +70,8 @@ static void readAndUpdatePortInResults(CHbaList& results, CHbaEntry copy, CRizTp
     const bool haveVPortsChanged = port->CopyTargetsAndVPortsFrom(copy);
     if (haveVPortsChanged || hasTargetCountChanged)
         results.SetModified(true);
-    // Some targets of a port appear late. So the next cycles read the targets again, until their number has changed.
-    // This call ends these retries.
+    // Some targets of a port appear late. So the next few cycles read the targets again, until their number has
+    // changed. This call ends these retries.
     if (hasTargetCountChanged)
         port->ResetTargetMapRetries();
 }
@@ -79,8 +79,8 @@ static void readAndUpdatePortInResults(CHbaList& results, CHbaEntry copy, CRizTp
 static void readAndAddPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 {
     const bool hasTargetCountChanged = readTargetsAndVPorts(port, worker);
-    // Some targets of a port appear late. So the next cycles read the targets again, until their number has changed.
-    // This call ends these retries.
+    // Some targets of a port appear late. So the next few cycles read the targets again, until their number has
+    // changed. This call ends these retries.
     if (hasTargetCountChanged)
         port.ResetTargetMapRetries();
     std::lock_guard lock(results);

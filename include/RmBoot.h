@@ -257,7 +257,7 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  *        AdapterBootEnabled keeps its value. EFI receives the default of DefaultAlpa, too.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
+ *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for the x86 BIOS have been written, but not those for EFI;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -277,9 +277,10 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  * Writes a port's boot settings for EFI.
  *
  * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_X86 also has, to the settings for the x86
- * BIOS. So the host boots from the same devices with the x86 BIOS and with EFI. Settings for OpenBoot are deleted,
- * because an adapter stores settings either for the x86 BIOS or for OpenBoot. After a failure, some settings can have
- * been written. Repeat the call with the same settings.
+ * BIOS. So the host boots from the same devices with the x86 BIOS and with EFI, if their LUNs are at most 255: the x86
+ * BIOS receives only the lowest byte of a LUN. Settings for OpenBoot are deleted, because an adapter stores settings
+ * either for the x86 BIOS or for OpenBoot. After a failure, some settings can have been written. Repeat the call with
+ * the same settings.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -292,7 +293,7 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  *        and FABLEnabled keep their values. The x86 BIOS receives the default of DefaultAlpa, too.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
+ *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but not those for the x86 BIOS;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -327,7 +328,7 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  *          for EFI (see RM_SetBootParamsEFI()).
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
+ *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but neither those for the x86 BIOS nor
  *         the NVMe boot devices;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
@@ -361,7 +362,7 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  *        value.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s). If the present value is higher, set it to 0, which is automatic;
+ *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */

@@ -130,8 +130,7 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *        - ZOZOVI_PORT_TYPE: 1 for an access port, 2 for a trunk port;
  *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames. Do not change it, unless the documentation of the adapter
  *          says which value you need;
- *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it. To enable PFC, also set ZOZOVI_PAUSE_TYPE to 2 in another
- *          call, because the chip may need both settings.
+ *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it. This does not change ZOZOVI_PAUSE_TYPE.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameter` is unknown;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if `parameter` is ZOZOVI_PFC_FLAG, and the firmware of the chip is too old;

@@ -327,11 +327,10 @@ typedef struct RM_ETS_PG_INFO {
 } RM_ETS_PG_INFO;
 typedef RM_ETS_PG_INFO EtsPgInfo;
 
-/* The settings for FCoE without FIP, the protocol by which a port finds the switches that support FCoE. The meaning of
- * `value` is not known. */
+/* The settings for FCoE without FIP, the protocol by which a port finds the switches that support FCoE. */
 typedef struct RM_ChipFipOff {
     uint32_t FcMap; /* the FC-MAP value, in the low 24 bits */
-    uint16_t value;
+    uint16_t value; /* the VLAN ID for FCoE */
 } RM_ChipFipOff;
 
 /* The settings for FCoE with FIP. SPMA and FPMA are two ways to choose the MAC address for FCoE: with SPMA the host

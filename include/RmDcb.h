@@ -150,8 +150,7 @@ RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param dcbx The new settings. Read the record with RM_CNA_GetDcbxPortVars() first, and change only these fields:
- *        `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` selects the variant of DCBX that the switch
- *        uses: 0 for CIN, 1 for CEE.
+ *        `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` is the variant of DCBX: 0 for CIN, 1 for CEE.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;

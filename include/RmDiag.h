@@ -6,6 +6,9 @@
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
  *
+ * Functions that only converged adapters support fail for ports of this host, because the management service for these
+ * adapters does not exist on this platform.
+ *
  * RmHost.h explains the failures that most functions share, and which adapters are "older" and "newer". If a remote
  * host does not reply, functions that start or cancel a test, read a port, control its beacon or transfer dump files
  * return RM_STATUS_ERROR, without the reason. A test may have started all the same.
@@ -331,9 +334,9 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
  * @param type The place where the data turn back:
  *        - RM_DIAG_LB_EXTERNAL: in a loopback plug, which must be in the port.
  *        - RM_DIAG_LB_INTERNAL: inside the adapter (only Fibre Channel ports).
- *        - RM_DIAG_LB_DDR_DMA: in the memory of the adapter (only NIC ports).
- *        - RM_DIAG_LB_MAC: in the MAC of the adapter, before the data reach the PHY (only NIC ports).
- *        - RM_DIAG_LB_PHY: in the PHY, the chip that drives the cable (only NIC ports).
+ *        - RM_DIAG_LB_DDR_DMA: in the memory of the adapter (only converged adapters).
+ *        - RM_DIAG_LB_MAC: in the MAC of the adapter, before the data reach the PHY (only converged adapters).
+ *        - RM_DIAG_LB_PHY: in the PHY, the chip that drives the cable (only converged adapters).
  * @param cycles Number of cycles, at least 1. For an infinite test, pass RM_DIAG_UNTIL_CANCELED.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
@@ -353,7 +356,7 @@ RM_API RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_
  * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3().
  *
  * @param type RM_DIAG_LB_EXTERNAL for any port with a loopback plug, or RM_DIAG_LB_INTERNAL for a Fibre Channel port.
- *        RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or RM_DIAG_LB_PHY for a NIC port.
+ *        RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or RM_DIAG_LB_PHY for a converged adapter.
  * @param cycles Number of cycles, for example 10, or RM_DIAG_UNTIL_CANCELED for an infinite test. 0 starts a test that
  *        ends at once.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -577,7 +580,7 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  *
  * The test takes the link out of service, so the disks behind the port cannot be reached. The link comes back only when
  * RM_DiagGetResultsDPort() reports the end of the test. So call that function also after you have canceled the test.
- * The link of a port of this host also comes back when the process calls RM_ExitLib() or exit().
+ * The link of a port of this host also comes back when the last RM_ExitLib() stops the library, or at exit().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -601,7 +604,7 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
 /**
  * Starts the self test of a 10GBASE-T port's PHY (the chip that drives the cable), for ports of this host only.
  *
- * @param host Pass all zeros, because only ports of this host are supported.
+ * @param host Pass all zeros, because ports of remote hosts are not supported.
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
@@ -626,7 +629,7 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  * RM_DiagGetResults() returns the result in the field AddlErrInfo and the four fields after it. Copy these 20 bytes to
  * a record of type _RM_TDR_RESULTS.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param unused Has no effect.
@@ -767,8 +770,8 @@ RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIA
  * Reads what a port has counted during a loopback test, for example frames and errors. The test must have been started
  * with RM_DiagLoopBackTestV4().
  *
- * All counters are 0 if the test is still running, if it was started with RM_DIAG_STATS_NONE, or if the port belongs to
- * a converged adapter.
+ * All counters are 0 if the test is still running, if it was started with RM_DIAG_STATS_NONE, and for some converged
+ * adapters.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
  * @param port The port that RM_DiagLoopBackTestV4() has tested.
@@ -796,8 +799,8 @@ RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t
 
 /**
  * Cancels a test. A running test may end a little later: RM_DiagGetResults() reports RM_DIAG_STATE_CANCELED when the
- * test has ended. After you have canceled a D_Port test, also call RM_DiagGetResultsDPort(), because only that function
- * puts the link of the port back into service.
+ * test has ended. After you have canceled a D_Port test, also call RM_DiagGetResultsDPort(), because that function puts
+ * the link of the port back into service.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -818,11 +821,11 @@ RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
  * Sets the nominal velocity of propagation (NVP) for the cable test of a 10GBASE-T port. The test uses this value to
  * estimate lengths.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param nvp The velocity in percent of the speed of light, for example 70. It depends on the type of cable.
  * @return RM_STATUS_OK if the value has been set;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
  *         RM_STATUS_ERROR_MAL if the port is not a 10GBASE-T port;
  *         or a common failure (see RmHost.h).
  */
@@ -834,21 +837,10 @@ RM_API RM_STATUS RM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp);
  */
 RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
 
-/**
- * Does not change the line rate. It only checks whether the port belongs to a converged adapter of this host.
- *
- * @param host Pass all zeros, because only ports of this host are supported.
- * @param port WWPN of the port.
- * @param rate Has no effect.
- * @return RM_STATUS_OK if the port belongs to a converged adapter of this host;
- *         RM_STATUS_ERROR_NOT_SUPPORTED for any other port.
- */
+/** Not supported: does not change the line rate, and always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS RM_SetAdvertisedLineRate(HBA_NAME host, HBA_NAME port, uint64_t rate);
 
-/**
- * Does not change the line rate: returns RM_STATUS_OK if the port belongs to a converged adapter of this host, and
- * RM_STATUS_ERROR_NOT_SUPPORTED if not.
- */
+/** Not supported: does not change the line rate, and always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t rate);
 
 /* ---- Reads and the beacon ---------------------------------------------------------------------------------------- */
@@ -1321,7 +1313,7 @@ RM_API RM_STATUS LRM_RetrieveFATDump(void);
  *
  * After the file has been written, the adapter deletes its own copy of the data.
  *
- * @param host Pass all zeros, because only ports of this host are supported.
+ * @param host Pass all zeros, because ports of remote hosts are not supported.
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
@@ -1415,7 +1407,7 @@ RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void
 /**
  * Loads a VN-Tag configuration file into a converged adapter. VN-Tags mark the frames of virtual interfaces.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param info `kind` is RM_VNTAG_CONFIG_FILE, and `path` is the path of the file on this host. Only the documentation
  *        of the adapter says what the file must contain.
@@ -1435,11 +1427,11 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
  * to the log, and where the log is: for example in the memory of the adapter, or on a TFTP server. The call does not
  * read the log itself.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param config Receives the settings. The caller need not set any field.
  * @return RM_STATUS_OK if the settings have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
@@ -1452,21 +1444,20 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
 /**
  * Changes what one module of a converged adapter's firmware logs.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param module The new settings of the module. First read the settings of all modules with
  *        RM_Get_BC_EventLogConfigDataAll(). The record that you receive has an array `modules`. Find the module by its
  *        name, `ModuleString`, change its `destinations`, and pass a pointer to its entry. Each destination has these
  *        fields:
- *        - `Mode`: where the log is written, which is "UART", "RAM", "NVRAM" or "TFTP". The call changes the text to
- *          capital letters. Any other text, for example an empty one, marks the end of the list: the call ignores this
- *          destination and those after it.
+ *        - `Mode`: where the log is written, which is "UART", "RAM", "NVRAM" or "TFTP". Any other text, for example an
+ *          empty one, marks the end of the list: the call ignores this destination and those after it.
  *        - `traceLevel`: which messages are written. 1 means none. Otherwise, keep the level that you have read, unless
  *          technical support asks for another (see RM_Set_BC_EventLogTraceLevel()).
  *        - `PortMask` and `PCIFunctionMask`: the ports and PCI functions whose messages are written. Bit 0 stands for
  *          the first port or function, bit 1 for the second.
  * @return RM_STATUS_OK if the settings have been changed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
  *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, if `destinations[0].Mode` is none of
  *         these texts, or if a mask has a bit that does not stand for a port or a PCI function;
  *         or a common failure (see RmHost.h).
@@ -1483,7 +1474,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * Sets the trace level of a converged adapter's firmware, for all its modules. The trace level says which messages a
  * module writes to its log.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param level 1 turns the log off. 2 to 11 turn it on, and stand for the firmware's own levels 0, 1, 4, 5, 8, 16, 32,
  *        48, 64 and 128, in this order. Use the level that technical support asks for, because only the documentation
@@ -1493,7 +1484,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
  * @param tftp 1 to set the level for the log that goes to a TFTP server, otherwise 0.
  * @return RM_STATUS_OK if the level has been set;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
  *         RM_STATUS_ERROR_PARAM_VALUE if no destination is selected;
  *         RM_STATUS_ERROR if the level is unknown;
  *         or a common failure (see RmHost.h).
@@ -1517,10 +1508,10 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
 /**
  * Sets the log configuration of a converged adapter's firmware back to its defaults.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the defaults have been restored;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
@@ -1535,13 +1526,13 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
  * Writes the log of a converged adapter's processor, and a text file with the attributes of the adapter, into the dump
  * directory of its host (see RM_GetDumpDirectoryA()).
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param mode The memory of the adapter from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR". Pass 0,
  *        unless technical support asks for another log: only the documentation of the adapter says how the logs differ.
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the dump has been written;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
  *         RM_STATUS_ERROR_NO_ENTITY if the adapter has no log in this memory;
  *         RM_STATUS_ERROR_INVALID_ARG if `mode` is unknown;
  *         RM_STATUS_ERROR_CREATE_DUMP if the files cannot be created;
@@ -1559,7 +1550,7 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
  * Writes a core dump of a converged adapter's controller into the dump directory (see RM_GetDumpDirectoryA()), for
  * ports of this host only.
  *
- * @param host Pass all zeros, because only ports of this host are supported.
+ * @param host Pass all zeros, because ports of remote hosts are not supported.
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param reason Pass "dead" if the controller has failed, and otherwise "". With "dead", the call can stop the
  *        automatic core dumps of the management agent, so that the agent does not dump the same controller. The agent

@@ -28,7 +28,8 @@
  *
  * A host whose root file system is read-only has no repository. It reads each file from its original path. Therefore,
  * always pass the whole path of a file, although most hosts use only the name at its end. If a remote host has no
- * repository, copy the file to the same path on that host before the download, instead of calling RM_SendHBAFileA().
+ * repository, copy the file to the same path on that host before you call RM_DownloadFirmwareA(), instead of calling
+ * RM_SendHBAFileA().
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
@@ -156,7 +157,7 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  *        - After: 1 if the file fits. Any other value means that the call could not find this out: use
  *          RM_VerifyFirmwareA().
  * @return RM_STATUS_OK if the file is intact. `fVerified` says whether it fits the adapter;
- *         RM_STATUS_ERROR_INCOMP_IMAGE if the file does not fit the adapter;
+ *         RM_STATUS_ERROR_INCOMP_IMAGE if the file does not fit the adapter, or is damaged;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_SHORT_FWIMAGE, RM_STATUS_ERROR_LONG_FWIMAGE,
  *         RM_STATUS_ERROR_FW_IMAGE_BASE or RM_STATUS_ERROR_READING_RESOURCE if the file is damaged;
@@ -288,7 +289,7 @@ enum RM_DownloadFlag {
  * @param flags Pass 0 to wait for the result. With DOWNLOAD_NO_WAIT, the call waits for a remote host only 30 seconds,
  *        and returns RM_STATUS_ERROR_OOB_TIMEOUT if the download is still running.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host, not after a reset;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host;
  *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;
@@ -329,7 +330,7 @@ RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const cha
  *        directory. RM_ImportHBAFileA() copies a file to the repository, and replaces each space in its name by "_".
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host, not after a reset;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host;
  *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;
@@ -347,7 +348,7 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
  * @param port WWPN of the port.
  * @param path The path of the file.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host, not after a reset;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host;
  *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;

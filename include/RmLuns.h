@@ -86,8 +86,8 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * @param target WWPN of the target that has the LUNs, as RM_GetAllNodeInfo() lists it. For all LUNs behind the port,
  *        pass any of its targets.
  * @param scope Selects one of the two lists of masks that the remote host keeps. The host defines what each list is
- *        for. If you do not know this, change both lists. The host also defines their numbers, which can begin with 0
- *        or with 1. So test 0, 1 and 2 with a LUN that is not in use: RM_GetLunList() shows which list has changed.
+ *        for. If you do not know this, change both lists. The host also defines their numbers. So test 0, 1 and 2 with
+ *        a LUN that is not in use: RM_GetLunList() shows which list has changed.
  * @param firstLun Number of the first LUN. Pass 0 if `operation` concerns all LUNs.
  * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. If `operation` concerns all LUNs, pass 0
  *        to mask them, or 1 to unmask them.

@@ -270,7 +270,7 @@ RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
  *          path to `primary`.
  *        - To use a set of paths, set `controlType` to MPL_CONTROL_PATH_SET, and `set.pathCount` to the number of
  *          paths. For each path, fill in an element of `set.slots`: copy its `pathId` and its `validationId`, and set
- *          `slotInUse` to 1. Fill the other elements with zeros.
+ *          `slotInUse` to 1. Fill the rest of `set` with zeros.
  *
  *        RM_mplGetPathList() lists the paths of the route, with the `pathId` and the `validationId` of each path.
  * @return RM_STATUS_OK if the route has the new settings;
@@ -421,7 +421,7 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  * @param control Selects the primary path, which the route uses. RM_mplSetRouteControl() can change this later. The
  *        multipath driver decides when the route uses its other paths. Set these fields:
  *        - `controlType`: MPL_CONTROL_ONE_PATH.
- *        - `primary`: the `pathId` and the `validationId` of the primary path.
+ *        - `primary`: the `pathId` and the `validationId` of the primary path, which must be the first path of `list`.
  *        - `reserved[0]`: 160, the number of bytes up to the end of `primary`.
  *        - `reserved[1]`: the number of paths.
  *        - `optionBits`: 3. The multipath driver defines the meaning of this number.
@@ -478,7 +478,7 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
  * @return RM_STATUS_OK if the paths have been exported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR or a code of the multipath driver if the remote host does not reply, or refuses the request,
- *         for example because a path is not free. Some of the other paths may have been exported nevertheless:
+ *         for example because a path is not free. Without a reply, the paths may have been exported nevertheless:
  *         RM_mplGetExportedPaths() lists them;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -498,7 +498,7 @@ RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
  * @return RM_STATUS_OK if the paths have been imported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR or a code of the multipath driver if the remote host does not reply, or refuses the request,
- *         for example because a path is not exported. Some of the other paths may have been imported nevertheless:
+ *         for example because a path is not exported. Without a reply, the paths may have been imported nevertheless:
  *         RM_mplGetFreePathList() lists them;
  *         or another common failure (see the top of RmMultipath.h).
  */

@@ -140,7 +140,8 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  *         same;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
  *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port cannot have these volatile names (see `status`);
- *         RM_STATUS_ERROR_LIBKDL if a firmware update of the adapter is incomplete. Download the whole firmware first;
+ *         RM_STATUS_ERROR_LIBKDL if the change sets or removes volatile names, but a firmware update of the adapter is
+ *         incomplete. Download the whole firmware first;
  *         or a common failure (see RmNames.h).
  */
 RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
@@ -155,8 +156,8 @@ RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_N
 RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
- * Restores the factory names of a port (WWPN and WWNN), or only removes its volatile names, which RM_ChangeWWN() can
- * set. The port uses the restored names after the next restart of its host.
+ * Restores the factory names of a port (WWPN and WWNN), or removes its volatile names, which RM_ChangeWWN() can set.
+ * The port uses the restored names after the next restart of its host.
  *
  * The change runs in the background. So repeat the call with the same arguments, once per second, until it returns
  * another code than RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. If an older adapter (before SLI-4) has volatile names, the
@@ -165,17 +166,18 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param kind WWN_RESTORE_FACTORY restores the factory names, and also removes the volatile names.
- *        WWN_RESTORE_NON_VOLATILE only removes the volatile names, so that the port uses the names in the flash memory
- *        of the adapter again. The flag WWN_UNCHECKED can be added, to omit the check whether another port has the
- *        WWPN.
+ *        WWN_RESTORE_NON_VOLATILE removes the volatile names, so that the port uses its non-volatile names again. It
+ *        also undoes a change of the non-volatile names if the host has not restarted since. The flag WWN_UNCHECKED
+ *        can be added, to omit the check whether another port has the WWPN.
  * @param status Receives details, a value of RM_WWN_STATUS. After a failure, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT
  *        means that the volatile names could not be removed. In spite of the name of this value, the port will then use
  *        them after the reboot, too. Repeat the same call.
  * @return RM_STATUS_OK if the port will use the restored names after the restart;
- *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no names. Use
- *         WWN_RESTORE_FACTORY instead;
+ *         RM_STATUS_ERROR_REGION_UNREADABLE if the non-volatile names cannot be read. WWN_RESTORE_FACTORY is still
+ *         possible, but can give the port another WWPN;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
- *         RM_STATUS_ERROR_LIBKDL if a firmware update of the adapter is incomplete. Download the whole firmware first;
+ *         RM_STATUS_ERROR_LIBKDL if the port has volatile names, but a firmware update of the adapter is incomplete.
+ *         Download the whole firmware first;
  *         or a common failure (see RmNames.h).
  */
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
@@ -183,7 +185,7 @@ RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_W
 /**
  * Restores the factory names of a port of this host, or removes its volatile names, like RM_RestoreWWN().
  *
- * @param kind WWN_RESTORE_FACTORY for the factory names, or WWN_RESTORE_NON_VOLATILE to remove only the volatile names.
+ * @param kind WWN_RESTORE_FACTORY for the factory names, or WWN_RESTORE_NON_VOLATILE to remove the volatile names.
  * @param status Receives details, a value of RM_WWN_STATUS.
  */
 RM_API RM_STATUS LRM_RestoreWWN(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);

@@ -383,7 +383,7 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
 
 /**
  * Changes how the links of an adapter are combined into trunks. Each trunk works as one port. The change takes effect
- * after the next reset of the adapter: call RM_ResetHBA() for each of its ports.
+ * after the next reset of the adapter (see RM_ResetHBA()).
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the adapter.

@@ -146,7 +146,7 @@ RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_V
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME bytes. RM_GetVMInfo() reads it as a text of
- *        type wchar_t: convert it to char.
+ *        type wchar_t: convert it to char, unless the remote host has sent a text of type char.
  * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
  *        number of entries that have been stored. Ignore entries whose `wwpn` is zero. Do not use `fcId` either,
  *        because its byte order depends on the remote host. If you need the Fibre Channel address, RM_VPList() reads it

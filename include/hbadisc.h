@@ -192,7 +192,7 @@ RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
  * Changes the time between two cycles that read the ports of remote hosts (out-of-band cycles). After a change, the
- * next cycle begins at once, unless the former or the new time is 0.
+ * next cycle begins at once, unless the new time is 0, or an earlier call has set the time to 0.
  *
  * In libdaruzirurazed, the library that uses the discovery daemon, the change concerns all programs that use the
  * daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the call
@@ -457,9 +457,9 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  *        set `count` to the capacity. The field `virtualFunctionCount` of the port's record (hba_discovery_info_V3) is
  *        always enough. After a successful call, `count` is the number of addresses. It is 0 if the port has no virtual
  *        functions, or if discovery could not read all their addresses.
- * @return 0 if the call was successful;
- *         any other value if the call has failed, because `addresses` is null or too small, or because the port was not
- *         found.
+ * @return 0 if the call was successful. libdaruzirurazed, the library that uses the discovery daemon, also returns 0 if
+ *         the port was not found, with the `count` 0;
+ *         any other value if `addresses` is null or too small, or from libportscan also if the port was not found.
  */
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
 
@@ -630,10 +630,10 @@ RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
  * former content of the table.
  *
  * The file is tvxhbacimhosts.so in the installation directory, a text file despite its name. The call does nothing if
- * the file contains no host or cannot be read.
+ * the file contains no host or cannot be read, for example before RM_InitLib().
  *
  * @return 0 if the table contains the hosts of the file, or if the call had nothing to do;
- *         1 if the table does not exist, because RM_InitLib() has not been called.
+ *         1 if the table does not exist, for example after RM_ExitLib().
  */
 RM_API int HBADisc_UpdateCimEntries(void);
 

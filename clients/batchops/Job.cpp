@@ -48,7 +48,7 @@ BOE_RESULT CBOE_Job::AddBatchArg(const BOE_BATCH_ARG& port)
 }
 
 // Requests an operation from the job thread, and does not wait for its end. Returns BOE_RSLT_BUSY if the job is
-// running, or if another job has reserved its file name. The caller must hold m_StateLock.
+// running, or if another job has reserved its file name for a different file. The caller must hold m_StateLock.
 BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
 {
     if (m_Cancelled)

@@ -27,7 +27,7 @@ class DiscoveryClient {
 public:
     DiscoveryClient();
     // Returns the client object of this process. A forked child gets a new object. If discovery was running in the
-    // parent, it is also started in the child.
+    // parent, it also counts as started in the child.
     static DiscoveryClient& get();
 
     // Reads the first list from the daemon, and starts the daemon if necessary. Returns false if the list could not be

@@ -29,7 +29,7 @@ private:
 };
 
 // Prevents several threads or processes from changing the same file at the same time. Acquire this lock before you read
-// the old file, and hold it until the new file is written.
+// the old file, and hold it until the new file is written. Do not write the file if the lock could not be acquired.
 //
 // To prevent deadlocks, do not acquire the semaphore of a port or a second FileChangeLock meanwhile. You may already
 // hold a FileLock of Semaphores.h.

@@ -41,8 +41,8 @@ struct Port {
 };
 
 // Counts how often this thread has acquired each port without its semaphore: the process is no longer root, or the
-// driver has given the board number to another port. Otherwise releaseSemaphoreOfPort() could release the semaphore of
-// another thread.
+// driver has given the board number to another port. Without this count, releaseSemaphoreOfPort() could release the
+// semaphore of another thread.
 thread_local unsigned gAcquisitionsWithoutSemaphore[BOARD_LIMIT];
 
 // The list of ports. Threads may still use a port when the library is closed or the process ends. So they copy its

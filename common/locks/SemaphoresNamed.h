@@ -1,8 +1,9 @@
 // Named semaphores that are released even if the process that holds them dies.
 //
 // Each semaphore has a slot in the port holders' file (see SemaphoresHolders.h). A process first locks this slot, and
-// then takes the semaphore. Between users of this library, the lock of the slot is sufficient. The semaphore is for
-// other programs that use the same port, and for the case that the port holders' file cannot be used.
+// then takes the semaphore. It releases them in the opposite order. Between users of this library, the lock of the slot
+// is sufficient. The semaphore is for other programs that use the same port, and for the case that the port holders'
+// file cannot be used.
 //
 // The kernel releases the lock of a dead process, but not its semaphore. So a flag in the slot says that the semaphore
 // is taken. A process that gets the lock and finds this flag takes the semaphore over from the dead process.

@@ -91,7 +91,8 @@ static bool hasAccessListEntryForAnyGroup(const Groups& groups, const std::strin
 
 namespace {
 // Changes access lists with setfacl. Members of the management groups can replace a file at any time. So this class
-// opens the files first, and passes only the paths of open files to setfacl (/proc/PID/fd/N).
+// opens the files first, also those in directories, and passes only the paths of open files to setfacl
+// (/proc/PID/fd/N).
 class AccessChange {
 public:
     AccessChange(Commands commands, bool skipsPrograms, Groups groups = {})

@@ -411,7 +411,7 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
 
     // A member moves files and links to places where they could be dangerous.
     ASSERT_TRUE(runAsMember([&] {
-        // Root runs the script with this name.
+        // Root runs the script startScript.
         std::ofstream(config + "/text") << "#!/bin/sh\n";
         fs::rename(config + "/text", startScript);
         // Members get access to everything in "config", and to the repository.

@@ -36,7 +36,7 @@ static std::string describePortState(const CHbaEntry& port)
 
 TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
 {
-    // Each row changes two equal entries, which belong to the host "host" and have target 2: the stored entry, and a
+    // Each row can change two equal entries, which belong to the host "host" and have target 2: the stored entry, and a
     // newer copy. Then the copy is merged into the stored entry.
     const struct {
         const char* situation;

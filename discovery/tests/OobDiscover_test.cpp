@@ -150,8 +150,8 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // A running cycle lists the ports that it has found every 3 seconds. The second host replies after 7 seconds. Until
-    // then, only the ports of the first host may be listed.
+    // A running cycle lists the ports that it has found every 3 seconds (intermediateInterval minus 2). The second host
+    // replies after 7 seconds. Until then, only the ports of the first host may be listed.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;  // in seconds
     discoverer->Startup(ON_REQUEST);

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A port of a remote host with one virtual port. Both hosts have the same adapters, but the names of their ports
+// A port of a remote host, with one virtual port. The local host has the same adapters, but the names of its ports
 // differ.
 class RemotePort : public AdapterTest {
 protected:
@@ -37,7 +37,7 @@ protected:
         return name;
     }
 
-    // These functions let the agent report that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40).
+    // The functions below let the agent report that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40).
     // simulation/testagent/Orders.h explains the order "refuse". For attributes, the library reads the status from its
     // word EXPLANATION.
     static constexpr char REASON_AND_CODES[] = " ff 40 40";

@@ -83,8 +83,8 @@ std::optional<Capacity> parseCapacity(std::span<const uint8_t> data)
         return std::nullopt;
     ByteReader in(data.data(), data.size());
     Capacity capacity = {in.u32be(), in.u32be()};
-    // For a larger disk, `lastBlock` has its highest value, and a number with 64 bits follows. Older hosts do not send
-    // the second number, and u64be() then returns 0.
+    // If 32 bits are not sufficient, `lastBlock` has its highest value, and a number with 64 bits follows. Older hosts
+    // do not send the second number, and u64be() then returns 0.
     if (const uint64_t lastBlock64 = in.u64be(); capacity.lastBlock == UINT32_MAX && lastBlock64 != 0)
         capacity.lastBlock = lastBlock64;
     return capacity;

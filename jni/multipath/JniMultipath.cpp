@@ -92,7 +92,8 @@ void RendlowDriver::selectDeviceByText(const std::string& text)
 // ---- Reading
 
 constexpr const char* NO_MESSAGE = nullptr;
-constexpr const mplIdentifier& ALL_DEVICES = mplNullIdentifier;  // passed in place of a device, to list all paths
+// Passed in place of a device, to list all free paths or all exported paths.
+constexpr const mplIdentifier& ALL_DEVICES = mplNullIdentifier;
 
 // The driver returns this status if the buffer is too small for a list of exported paths.
 constexpr RM_STATUS BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -122,11 +122,11 @@ Lock acquirePathMoveLock()
 
 PathMove::PathMove() : m_lock(acquirePathMoveLock<std::shared_lock<std::shared_mutex>>())
 {
-    // Let exit() wait until all moves have finished. This function runs before the network connections are closed,
-    // because exit() calls functions in the reverse order of their registration. release() leaves the mutex locked, so
-    // that no further move can begin.
+    // Let exit() wait until all moves have finished. The lambda runs before the network connections are closed, which
+    // the moves need, because exit() calls functions in the reverse order of their registration. release() leaves the
+    // mutex locked, so that no further move can begin.
     //
-    // The static variable registers the function only once.
+    // The static variable registers the lambda only once.
     [[maybe_unused]] static const int isRegistered = atexit([] { waitForPathMovesAndLock().release(); });
 }
 

@@ -104,8 +104,8 @@ static void changeMultipathRouteOption(mplRouteControl& control, jint setting, j
     control.optionBits = uint8_t((control.optionBits & ~bitsToClear) | (value & 1 ? option->bit : 0));
 }
 
-// Changes the control record so that the route uses a set of paths. If the record already has such a set, only marks
-// `slot` as used. Otherwise stores all paths of the route in the set.
+// Changes the control record so that the route uses a set of paths. If the record already has such a set, marks `slot`
+// as used, and keeps the other slots. Otherwise stores all paths of the route in the set.
 static void changeRouteToUsePathSet(mplRouteControl& control, const Paths& paths, jint slot)
 {
     if (control.controlType != MPL_CONTROL_PATH_SET) {

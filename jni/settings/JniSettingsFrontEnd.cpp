@@ -190,8 +190,8 @@ jint Java_RmApiJni_JniWriteHbaAlias(JNIEnv* env, jobject, jobject port)
 
 jint Java_RmApiJni_JniReadHbaAlias(JNIEnv* env, jobject, jobject port)
 {
-    // If the VM cannot create the Java text of the alias, the front end expects BRIDGE_NO_METHOD. Other natives return
-    // BRIDGE_NO_OBJECT in this case.
+    // If the VM cannot create the Java text of the alias, the front end expects BRIDGE_NO_METHOD. Most other natives
+    // return BRIDGE_NO_OBJECT in this case.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const auto getName = java.method<String()>("PortInfo", "getWwpnString");
         const auto setAlias = java.method<void(String)>("PortInfo", "setHbaAlias");

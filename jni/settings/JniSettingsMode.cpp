@@ -301,7 +301,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
 
 jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 {
-    // If the VM cannot create a Java text, the front end expects BRIDGE_NO_METHOD. Other natives return
+    // If the VM cannot create a Java text, the front end expects BRIDGE_NO_METHOD. Most other natives return
     // BRIDGE_NO_OBJECT in this case.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("ManagementMode");

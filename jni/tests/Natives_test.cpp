@@ -71,8 +71,8 @@ protected:
         return isupper(parameter.type[0]) || parameter.type == "byte[]";
     }
 
-    // Returns an argument for this parameter: a port of this host if its name is "port", LOCAL_HOST for other names of
-    // hosts and ports, and otherwise an empty object or zero.
+    // Returns an argument for this parameter: a port of this host if its name is "port", LOCAL_HOST for other WWNs, MAC
+    // addresses and byte arrays, and otherwise an object or zero.
     static Java createArgument(const Parameter& parameter)
     {
         if (parameter.type == "Wwn" || parameter.type == "Mac" || parameter.type == "byte[]")

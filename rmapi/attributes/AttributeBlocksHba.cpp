@@ -142,7 +142,7 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 
 // Appends whether the adapter only runs secure firmware. Adapters of the latest generation also have two bits for this
 // in their PCI configuration space, and the value is 1 if one of them is set. Otherwise the value is `reportedState`,
-// which the firmware has reported.
+// which the firmware has reported. If the bits cannot be read, appends nothing.
 static void appendSecureFirmwareState(AttributeWriter& block, const HBA_NAME& port, uint32_t type,
                                       int32_t reportedState)
 {

@@ -23,7 +23,7 @@ inline std::string_view patternView(const char* text)
 // ---- Marks that show which kinds of test are running on a board
 //
 // The marks are valid only in this process, but a marked D_Port test also excludes D_Port tests of other processes.
-// Functions of converged adapters have no marks, and SetInUse() always returns true.
+// Functions of converged adapters have no marks. For them, SetInUse() always returns true.
 
 void Diag_Init();  // the first call clears all marks, later calls do nothing
 // Marks that a test of this kind is running. Returns false if there already is such a mark.

@@ -5,7 +5,7 @@
 #include "common/Bytes.h"
 
 // A response begins with a header: the chip's status (4 bytes), a number (2 bytes), and two unused bytes. In the table
-// of the logs, this is the number of logs. In a log, it is the index of the next entry.
+// of the logs, this number is the number of logs. In a log, it is the index of the entry that the chip writes next.
 constexpr size_t HEADER_SIZE = 8;
 constexpr size_t NUMBER_OFFSET = 4;
 

@@ -21,7 +21,7 @@ constexpr bool KEEP_BOOT_BIOS_ENTRY = false, UPDATE_BOOT_BIOS_ENTRY = true;  // 
 
 // Copies boot code from flash to the expansion ROM. The entry expansionRom of the wake-up record names the boot BIOS
 // program that is copied. If the flash does not contain this program, copies the boot area, whose version is
-// areaVersion. If areaVersion is NO_BOOT_AREA, does nothing.
+// areaVersion, or does nothing if areaVersion is NO_BOOT_AREA.
 //
 // If updatesBootBiosEntry is true, also changes the entry bootBios, which enables the boot BIOS.
 static uint32_t updateBootCodeInExpansionRom(int board, WakeupRecord& record, int& changed, bool updatesBootBiosEntry,

@@ -55,7 +55,7 @@ static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const
     return hasKernel || acceptsFirmware(*row, firmware.family()) ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-// Returns how much flash must be erased. For an image with programs, this is all flash for programs, so that no old
+// Returns how much flash must be erased. For an image without a kernel, this is all flash for programs, so that no old
 // program remains.
 static uint64_t getFlashSizeToErase(const AbsoluteImage& image)
 {
@@ -152,7 +152,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t refused = checkAdapterCanStartWithImage(family, file, image))
         return refused;
-    // For an image with programs, getFlashSizeToErase() returns the size of all flash for programs.
+    // For an image without a kernel, getFlashSizeToErase() returns the size of all flash for programs.
     if (image.bodySize() > getFlashSizeToErase(image))
         return IMAGE_INCOMPATIBLE;
 

@@ -32,8 +32,8 @@ struct RMDL_ResetRequest {
 // - RM_STATUS_ERROR_HBA_BUSY if another program uses the port,
 // - RM_STATUS_ERROR_LIBKDL if the driver refuses the restart, or if the adapter is half-written (see Restarts.h).
 RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
-// Like RMDL_ResetHBA(), for a caller that already holds the semaphore of the port. `attempts` is the number of attempts
-// to bring an older adapter back into service.
+// Like RMDL_ResetHBA(), but without the checks of the port, for a caller that already holds its semaphore. `attempts`
+// is the number of attempts to bring an older adapter back into service.
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts = ONLINE_ATTEMPTS);
 
 // Reads whether the adapter needs a reset to run new firmware. Byte 0 of the record is the necessary reset, or 0 if

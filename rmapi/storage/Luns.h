@@ -54,8 +54,8 @@ void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount);
 // attributes that cannot be read. `size` is the capacity of the whole list in bytes, including 4 bytes for the count.
 // `used` receives its final size.
 //
-// Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an attribute does not fit. Only LunBlockLength and LunLastBlock can be
-// missing without an error, because they repeat values of LunCapacityData.
+// Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an attribute does not fit, except for LunBlockLength and LunLastBlock,
+// which only repeat values of LunCapacityData.
 RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* entries, uint32_t* count,
                              uint16_t* used, uint16_t size);
 

@@ -14,8 +14,8 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
 // of the list, also after a successful call. To learn the number of namespaces, first call the function with a capacity
 // of 0.
 //
-// Returns the failures of RIZ_GetNVMeSubsystemListLinux(), and RM_STATUS_ERROR_NVME_NO_SUBSYSTEM if the port does not
-// reach the subsystem through this target.
+// Returns the failures of RIZ_GetNVMeSubsystemListLinux(), but RM_STATUS_ERROR_NVME_NO_SUBSYSTEM in place of
+// RM_STATUS_ERROR_NVME_NO_TARGET if the port does not reach the subsystem through this target.
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map);
 
 // The functions below would send NVMe commands, which is not supported on this platform. They always return

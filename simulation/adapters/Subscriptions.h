@@ -12,8 +12,8 @@ namespace sim {
 // never used again.
 uint32_t subscribeToEvents(const Port& port, std::function<void(const Event&)> function);
 
-// Ends a subscription, and waits until its function has returned. Do not hold the lock of the port, because the
-// function may need it. Returns false if there is no such subscription.
+// Ends a subscription, and waits until its function has returned, except if this function itself makes the call. Do not
+// hold the lock of the port, because the function may need it. Returns false if there is no such subscription.
 bool unsubscribeFromEvents(const Port& port, uint32_t id);
 
 }  // namespace sim

@@ -68,7 +68,7 @@ int InitDiagEnv(KdlAdapter* table)
 }
 
 // The setting "driver-info-version" is the newest version of KdlDrvInfo that the driver supports. If the caller
-// requests a newer version, later drivers return this version, and the oldest drivers fail.
+// requests a newer version, the oldest drivers fail, and later drivers return the newest version that they support.
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {

@@ -1,5 +1,6 @@
-// Tests how native methods that change something handle failures. Each function calls the native method many times, and
-// each time a different call to Java, an adapter or an agent fails.
+// Tests how native methods that change something handle failures. The functions call the native method many times, and
+// each time a different call to Java, an adapter or an agent fails. Only expectCleanExitOnSigterm() interrupts the
+// native method instead.
 //
 //     sim::testWriteFailures({.write = [&] { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, 1}); },
 //                             .isDone = [&] { return configuredMode() == 1; }});
@@ -67,7 +68,7 @@ inline void testWriteFailures(const WritePlan& plan)
 }
 
 // Tests a native method that sends a request to an agent. If a getter throws an exception, the native method must send
-// nothing. If the agent refuses the request, it must return the agent's status. Returns the request.
+// nothing. If the agent refuses the request, the native method must return the agent's status. Returns the request.
 inline std::string testRequestFailures(const TestAgent& agent, const std::string& opcode,
                                        const std::function<Java()>& write)
 {

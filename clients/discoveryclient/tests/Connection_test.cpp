@@ -266,8 +266,8 @@ private:
 
 TEST_F(Connection, AgentStartsDaemonIfSecureManagementIsEnabled)
 {
-    // Under secure management, all users can use the client, but only root can start the daemon. So the client must let
-    // the agent start it. SM_Init() reads the new setting.
+    // Under secure management, members of the management groups can use the client, but only root can start the daemon.
+    // So the client must let the agent start it. SM_Init() reads the new setting.
     writeStartScript(commandForDaemonWithPort(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();

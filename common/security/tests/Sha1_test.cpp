@@ -11,8 +11,8 @@ static constexpr size_t DIGEST_SIZE = 20;
 
 TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
 {
-    // SHA-1 works with blocks of 64 bytes. The last block needs 9 bytes for the length of the message. So the sizes are
-    // around the multiples of 64, and 9 bytes below them.
+    // SHA-1 works with blocks of 64 bytes. The last block needs 9 bytes for an end mark and the length of the message.
+    // So the sizes are around the multiples of 64, and 9 bytes below them.
     for (size_t size : {0, 1, 55, 56, 63, 64, 65, 119, 120, 128, 100000}) {
         ByteString message(size);
         std::iota(message.begin(), message.end(), uint8_t(0));

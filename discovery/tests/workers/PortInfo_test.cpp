@@ -397,7 +397,7 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 
 TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
-    // Each row reads the port three times: without a failure, with one failure, and with a call that fails each time.
+    // Each row reads the port without a failure, with one failure, and with a call that fails each time.
     // Lite cycles normally only look for changes, but they must also read the missing data. The port has one target and
     // two virtual ports.
     api.nodes = {createStorage(1, READY)};

@@ -98,7 +98,8 @@ TEST_F(BatchJobs, ReportsEndOfJobWithoutPortsAndRefusesUnknownType)
 TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 {
     // The batch library refuses a port if its job is closed while ports are being added. The job then reports
-    // BOE_CB_DPDL_FAILED. This function returns this event, or null if the job was closed too early or too late.
+    // BOE_CB_DPDL_FAILED. closeJobWhileAddingPorts() returns this event, or null if the job was closed too early or too
+    // late.
     const std::string file = writeParameterFile({});
     constexpr char HOST_NAME[] = "other";  // events contain this name of the port's host
     const auto closeJobWhileAddingPorts = [&]() -> Java {

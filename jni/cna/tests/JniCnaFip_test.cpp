@@ -1,8 +1,8 @@
 // CTest runs this file on a simulated host: --net jni-fip=10.87.0.1
 // docs/testing.md explains this option.
 //
-// With FIP, an FCoE port finds its switch. The FIP settings are the parameters ("cin" in Java), and a connect list
-// ("cee") with the fabric and the switch that the port may use.
+// With FIP, an FCoE port finds its switch. The FIP settings are the parameters ("cin" in Java), and a connect list. Its
+// first entry ("cee") contains the fabric and the switch that the port may use.
 #include "RmFcoe.h"
 #include "jni/cna/tests/CnaTest.h"
 

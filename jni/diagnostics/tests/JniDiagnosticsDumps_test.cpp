@@ -52,7 +52,7 @@ protected:
     }
     static constexpr int NOT_ALL_DOWNLOADED = -2;  // a result of downloadFiles()
 
-    // ---- The event log of a converged adapter. Each module of the firmware writes events to four destinations.
+    // ---- The event log of a converged adapter. Each firmware module writes events to up to four destinations.
 
     static constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
     static constexpr uint32_t UART_AND_RAM = 3;  // a bitmap of destinations, which Java receives unchanged

@@ -81,9 +81,9 @@ protected:
         EXPECT_EQ(RM_mplGetRouteControl(host, PORT, &readRouteNames().back(), &control, sizeof control), RM_STATUS_OK);
         return control;
     }
+    static constexpr uint32_t CONTROL_SIZE = 160;  // of a record with a primary path
     // Returns the control record that a new route with eight paths must have. The options 1 and 2 are on. The reserved
     // fields contain the size of the record, and the number of paths.
-    static constexpr uint32_t CONTROL_SIZE = 160;  // of a record with a primary path
     std::string createExpectedControl(int primaryPath) const
     {
         constexpr uint32_t PATHS_OF_ROUTE = 8;
@@ -515,8 +515,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     constexpr uint32_t OTHER_TYPE = 3;
     EXPECT_EQ(setControl(CONTROL_TYPE, OTHER_TYPE), RM_STATUS_OK);
     EXPECT_EQ(readControlOfLastRoute().controlType, OTHER_TYPE);
-    // With this type, the first path of the route becomes its primary path. This is path 1, because the test has
-    // removed path 0 from the route. createPayrollRoute() has exported the paths 3 and 4.
+    // With MPL_CONTROL_ONE_PATH, the first path of the route becomes its primary path. This is path 1, because the test
+    // has removed path 0 from the route. createPayrollRoute() has exported the paths 3 and 4.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_ONE_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 2, exported 0 3 4");
 }

@@ -118,8 +118,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, {.name = "  ", .paths = "  "}));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
 
-    // The host has two routes, but none to the second disk. In place of the route's name, the two natives now return
-    // different texts: "  " and ",".
+    // The host has two routes, but none to the second disk. In place of the route's name, the two natives that show a
+    // disk now return different texts: "  " and ",".
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
     createRoute({.name = "payroll", .paths = {0, 1, 2, 3}, .primaryPath = 2});
     markPathAsInvalid(0);

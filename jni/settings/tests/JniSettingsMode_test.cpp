@@ -45,8 +45,8 @@ TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
 
 TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
 {
-    // EXPECT_EXIT() runs this function in a new process. The signal arrives while the native runs the script that stops
-    // the services, which now needs two seconds.
+    // EXPECT_EXIT() runs sendSignalDuringStopScript() in a new process. The signal arrives while the native runs the
+    // script that stops the services, which now needs two seconds.
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process with a Java VM cannot be forked
     const std::string stopScript = STOP_VOREVUZAD;
     const auto sendSignalDuringStopScript = [&] {

@@ -9,7 +9,8 @@
 //
 //     same port        The WWPN is still the one in the board map, or it belongs to the stored PCI function.
 //     another port     The WWPN belongs only to other PCI functions.
-//     unknown          The WWPN or its PCI function is not known. The result of the previous check remains valid.
+//     unknown          The WWPN, its PCI function or the stored one is not known. The result of the previous check
+//                      remains valid.
 //
 // A new adapter in the same slot counts as another port, because it gets a new entry in sysfs.
 #pragma once

@@ -32,8 +32,8 @@ constexpr FruField FRU_FIELDS[] = {
     FRU_FIRMWARE,
 };
 
-// Converts an FRU image into entries of a key, a length of 1 byte and a text, followed by zeros. Sets *length to
-// RM_FRU_VPD_SIZE. Returns RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller.
+// Converts an FRU image into entries of a key, a length of 1 byte and a text, followed by zeros. Sets *length, the
+// size of the buffer, to RM_FRU_VPD_SIZE. Returns RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller.
 RM_STATUS convertFruImageToVpdEntries(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length);
 // Like convertFruImageToVpdEntries(), but with only one buffer: it contains the FRU image before the call, and the
 // entries after the call.

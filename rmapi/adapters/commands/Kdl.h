@@ -164,7 +164,8 @@ RM_API int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t r
                              uint32_t* length);
 enum { KDL_REGION_CREATE = 1, KDL_REGION_WRITE = 2, KDL_REGION_CLEAN_UP = 3, KDL_REGION_ERASE = 4 };
 /* Creates, writes or erases a configuration region. After a failure, "result" contains an error code of the adapter,
- * such as -11 if the flash is full. Send KDL_REGION_CLEAN_UP, whose effect is not known, before KDL_REGION_CREATE. */
+ * such as -11 if the flash is full. KDL_REGION_CLEAN_UP, whose effect is not known, usually precedes
+ * KDL_REGION_CREATE. */
 RM_API int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const void* data, uint32_t length,
                                   uint32_t* result);
 
@@ -496,7 +497,7 @@ typedef struct KdlElsDestination {
 static_assert(sizeof(KdlElsDestination) == 16, "size");
 
 /* Sends an ELS command, and receives the reply. Returns KDL_OK even if the destination rejects the command,
- * otherwise KDL_NO_LINK or KDL_UNREACHABLE. */
+ * and KDL_NO_LINK or KDL_UNREACHABLE if the command does not reach it. */
 RM_API int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* payload, uint32_t length,
                           void* reply, uint32_t* replyLength);
 /* Sends a CT request to the fabric, and receives the reply. */

@@ -56,8 +56,8 @@ RM_API RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id);  // needs the ex
 RM_STATUS SC_GetOEMIndicator(int board, bool& isSet);
 RM_API int SLI_CFG_GetOEMIndicator(int board);  // returns 1 or 0; also 0 if the indicator cannot be read
 RM_API int SLI_CFG_GetPortNumber(int board);    // returns the number of the physical port, or -1 after a failure
-// Reads one character for each port of the adapter, or for each link if linkType is not 0. Returns RM_STATUS_ERROR if
-// the driver does not support longer mailboxes.
+// Reads one character for each port of the adapter, or for each link if linkType is not 0. The names are zeros after a
+// failure. Returns RM_STATUS_ERROR if the driver does not support longer mailboxes.
 RM_API RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType);
 RM_API RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config);
 

@@ -50,11 +50,12 @@ extern const char gSigRegion8_OB[5];
 extern const char gSigRegion9[5];
 extern const char gSigRegion10[5];
 
-// These functions call the driver library, and have the same arguments (Kdl.h). "mode" must be 5, and "out" receives an
-// error code of the adapter. If TRACE_BOOT is set, the duration of the call is logged.
+// These functions call the driver library. Their arguments have the same meaning, but not always the same order
+// (Kdl.h). "mode" must be 5, and "out" receives an error code of the adapter. If TRACE_BOOT is set, the duration of the
+// call is logged.
 //
-// BFS_IssueMboxWithRetry() needs a mailbox of 512 bytes. It ignores the last two arguments, and always makes up to 3
-// further attempts, with pauses of 100 ms.
+// BFS_IssueMboxWithRetry() needs a mailbox of 512 bytes, but the sizes are in 32-bit words. It ignores the last two
+// arguments, and always makes up to 3 further attempts, with pauses of 100 ms.
 RM_API int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
 RM_API int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords,
                                     int retries, int delay);

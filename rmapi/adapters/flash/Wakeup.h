@@ -51,8 +51,8 @@ constexpr uint32_t getFlashBase(uint32_t family)
 }
 
 // These functions enter one program, or all programs of an image, into a record in memory. They return false if the
-// record has no entry for them. The image must be at the beginning of the file. flashBase is the result of
-// getFlashBase().
+// record has no entry for them. The image must be at the beginning of the file. flashBase is the address of the
+// first program in the flash.
 bool setProgramInWakeupRecord(int board, const ProgramId& id, WakeupRecord& record);
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 

@@ -7,9 +7,9 @@
 //         ...
 //     return loopback.end();  // the destructor also calls end(), but ignores the status
 //
-// If the port does not come back into service, end() resets it, unless the guard was created with Reset::Never. If this
-// also fails, end() returns RM_STATUS_ERROR_LIBKDL. A second call does nothing and returns RM_STATUS_OK. Call
-// leavePortAsItIs() if the port should stay in the state, or has already left it.
+// If the port does not come back into service, end() resets it, unless the guard was created with Reset::Never. If the
+// port is still out of service, end() returns RM_STATUS_ERROR_LIBKDL. A second call does nothing and returns
+// RM_STATUS_OK. Call leavePortAsItIs() if the port should stay in the state, or has already left it.
 //
 // The caller must hold the semaphore of the port, except for FirmwareLogPause.
 //
@@ -141,8 +141,8 @@ public:
     explicit LinkDiagnosticState(int board) : PortGuard(board, IN_LINK_TEST) {}
     ~LinkDiagnosticState() { end(); }
 
-    // Enters the diagnostic state. After a failure, the port is back in service without a reset, and end() does
-    // nothing.
+    // Enters the diagnostic state. After a failure, tries to leave the state again, but never resets the port. Then
+    // end() does nothing.
     RM_STATUS enter();
     // The port remains in the diagnostic state, and marked as out of service. A later guard ends the state.
     void keepStateAfterGuard() { disableEnd(); }

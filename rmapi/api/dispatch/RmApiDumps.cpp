@@ -154,8 +154,8 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     };
     if (hasDumpWithId(formatPortDumpId(port)))
         return true;
-    // The dumps of newer adapters have a serial number in their names. Each dump consists of a text file and an image
-    // file. A failed dump can leave only the text file, so only an image file counts.
+    // The dumps of newer adapters have a serial number in their names. Each such dump consists of a text file and an
+    // image file. A failed dump can leave only the text file, so only an image file counts.
     const auto isNoImage = [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); };
     std::erase_if(newNames, isNoImage);
     if (newNames.empty())

@@ -14,8 +14,8 @@
 // comment, `hostName` is empty. Without a TCP port, `port` does not change.
 //
 // Returns RM_STATUS_ERROR_INVALID_ARG if the line contains no address. There is one exception: for a comment or an
-// incomplete IPv4 address of at least 7 characters, returns RM_STATUS_OK, and the whole line as `address`. This must
-// stay, because other programs also call this function.
+// incomplete IPv4 address in a line of at least 7 characters, returns RM_STATUS_OK, and the whole line as `address`.
+// This must stay, because other programs also call this function.
 RM_API RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, uint32_t* port);
 
 // These functions lock the host list, and replace or remove all lines that contain the name or the address of the host.

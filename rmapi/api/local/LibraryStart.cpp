@@ -123,7 +123,7 @@ bool loadHbaApiAndFindAdapters(const char* callerName)
 bool allowWorkAndCreatePortSemaphores(const char* callerName)
 {
     // A killed process can leave a port out of service. The next thread that acquires the semaphore of such a port
-    // calls bringPortBack().
+    // calls bringPortBackIntoService().
     setPortRecoveryFunction(bringPortBackIntoService);
     // Allow downloads and other work that must not be interrupted. The last stop of the library has forbidden such
     // work.

@@ -15,8 +15,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// If an adapter is defective, each attempt to bring a port back into service can take a long time. So bringPortBack()
-// makes only one attempt. The next call tries again.
+// If an adapter is defective, each attempt to bring a port back into service can take a long time. So
+// bringPortBackIntoService() makes only one attempt. The next call tries again.
 constexpr int ONE_ATTEMPT = 1;
 
 // Ends a link test that a killed process has started.
@@ -55,7 +55,8 @@ constexpr struct {
 // port is back in service.
 //
 // The mark of the state can be out of date: if the driver was loaded again, the board number may belong to another
-// port. So this function does not change a port that is online, and resets a port only if its link is down.
+// port. So this function does not change a port that is online, or whose state cannot be read, and resets a port only
+// if its link is down.
 bool bringPortBackFromState(int board, const auto& state)
 {
     uint32_t portState = HBA_PORTSTATE_UNKNOWN;

@@ -273,6 +273,6 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     if (wantedLast == LAST_WITHOUT_ARI)  // the profile must not use the surplus functions
         if (const RM_STATUS failed = disableAriFunctions(port))
             return failed;
-    // The service accepts DEFAULT_COUNT in place of the number of the last function.
+    // MAL_SetMaxFunctionNumber() accepts DEFAULT_COUNT in place of the number of the last function.
     return MAL_SetMaxFunctionNumber(tags.adapter, isDefault ? DEFAULT_COUNT : int32_t(wantedLast));
 }

@@ -58,7 +58,7 @@ RM_STATUS checkEntrySelector(int32_t selector, uint32_t count);
 
 // ---- Setting members by their names
 
-// A member of a record that a command can set. `set` accepts only decimal numbers, cuts texts that are too long, and
+// A member of a record that a command can set. `set` reads numbers as decimal, cuts texts that are too long, and
 // returns RM_STATUS_ERROR_PARAM_VALUE for an invalid address.
 struct SettableMember {
     SettableMember(const char* name, int32_t& number);

@@ -78,8 +78,8 @@ RM_API RM_STATUS MAL_GetGroup_TargetPortal(int32_t portal, MAL_TargetPortal* ent
 RM_API RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* properties);
 RM_API RM_STATUS MAL_SetTargetProperties(int32_t target, const int32_t* eto);
 // The next three functions return RM_STATUS_ERROR_PARAM_VALUE if a value is missing or the target does not exist, and
-// RM_STATUS_ERROR_DUPLICATE if the target or portal already exists. On other failures, MAL_AddTarget() and
-// MAL_DelTarget() return a number of the service, which is not an RM_STATUS.
+// RM_STATUS_ERROR_DUPLICATE if the target or portal already exists. If the service refuses the request for another
+// reason, MAL_AddTarget() and MAL_DelTarget() return a number of the service, which is not an RM_STATUS.
 RM_API RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request);
 RM_API RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target);
 RM_API RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal);

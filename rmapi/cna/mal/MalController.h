@@ -56,8 +56,8 @@ constexpr RM_STATUS MAL_NO_FAT_DATA = 600;       // MAL_GetFatData(): the contro
 
 // Returns 0 if the service reports that the controller is dead, and 1 otherwise, even if its state cannot be read.
 RM_API int MAL_isControllerAlive(int32_t controller);
-// Reads the properties of a controller. Fails only if the controller is busy (RM_STATUS_ERROR_HBA_BUSY). Other
-// properties that cannot be read are 0, an empty text or "Not Available".
+// Reads the properties of a controller. Fails only if the controller is busy (RM_STATUS_ERROR_HBA_BUSY). Properties
+// that cannot be read are 0, an empty text or "Not Available". But those of a missing node "OEM" keep their values.
 RM_API RM_STATUS MAL_GetBCProperties(int32_t controller, MAL_ControllerProperties* properties);
 
 // Reads one entry of the event log. For index 0, the service first reads the log from the controller again.

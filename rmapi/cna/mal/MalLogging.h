@@ -35,7 +35,7 @@ struct MalExtFatData {
 
 RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
 // Writes the first two elements of `settings->modes` to the modes of the module that have the same names. Returns
-// RM_STATUS_ERROR_PARAM_VALUE if these are not the first two modes of the module.
+// RM_STATUS_ERROR_PARAM_VALUE if one of them is not among the first two modes of the module.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
 // These functions switch the logs of all modules on or off. The flags select the destinations of the logs. The service
 // receives the flags as "Yes" or "No", in this order.

@@ -1,5 +1,5 @@
 // The converged adapters of this host, as objects: each CnaAdapter has CnaPort objects, and each port has CnaFunction
-// objects. A refresh reads their members again, under a lock (see CnaFields.h).
+// objects. A refresh reads their members again. A lock guards these members (see CnaFields.h).
 //
 // On Linux, there is no management service that could find converged adapters (see CnaEnumeration.cpp). So nearly all
 // functions below fail, except in tests. But the functions about kinds and capabilities also work for the FCoE ports

@@ -124,7 +124,7 @@ static RM_STATUS readDriverParamsIntoGlobalBuffer(HBA_NAME port, uint32_t& count
 {
     const RM_STATUS status = GetDriverParams(port, &count);
     // gDriverParamsBuf1 has space for all parameters. But GetDriverParams() also reads the driver version from the HBA
-    // API, which can return one of these two status codes. Then try once again.
+    // API, which can return the first of these two status codes. Then try once again.
     const bool mustRepeat = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     return mustRepeat ? GetDriverParams(port, &count) : status;
 }

@@ -9,8 +9,8 @@
 RM_API RM_STATUS CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 RM_API RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA* data, uint32_t* size);
 
-// These functions read both pages of a transceiver, and decode them into the summary. The buffer of a page that cannot
-// be read does not change. They return RM_STATUS_ERROR if neither page can be read.
+// These functions read both pages of a transceiver (SFF_PAGE_SIZE bytes each), and decode them into the summary. The
+// buffer of a page that cannot be read does not change. They return RM_STATUS_ERROR if neither page can be read.
 RM_API RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary);
 RM_API RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane);
 // Reads the pages of a converged adapter's transceiver from the management service.

@@ -293,8 +293,8 @@ RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
 // Writes the section with the WWPN or the MAC address of a converged adapter's function.
 RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 {
-    // The name of a NIC or iSCSI function begins with its MAC address. For all other kinds, only the first byte is
-    // written. The reason is unknown.
+    // The name of an FCoE function is a WWPN. The name of a NIC or iSCSI function begins with its MAC address. For all
+    // other kinds, only the first byte is written. The reason is unknown.
     constexpr size_t MAC_SIZE = 6, ONE_BYTE = 1;
     const std::string name = kind == DUMP_CNA_FCOE
                                  ? formatWwn(function)

@@ -154,7 +154,7 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 }
 
 // Returns the family, which determines the files of a dump. Only Tamrel adapters need an additional file, for the logs
-// of the FCoE chip.
+// of the FCoE chip. So the result is 0 for all other families.
 uint32_t getFamilyForDumpFiles(int board)
 {
     constexpr uint32_t OTHER_FAMILY = 0;

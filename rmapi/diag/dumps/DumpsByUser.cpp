@@ -29,8 +29,8 @@ DumpAdapterKind readKindOfConvergedFunction(HBA_NAME function)
         return DUMP_OLDER_FC;
     if (isFcoe == 1)
         return DUMP_CNA_FCOE;
-    // The result can be the wrong one of these two kinds, because the value of the feature is ignored. This does no
-    // harm: the dumps of both kinds have the same sections.
+    // This is a NIC or an iSCSI port. The result can be the wrong one of these two kinds, because the value of the
+    // feature is ignored. This does no harm: the dumps of both kinds have the same sections.
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
@@ -121,8 +121,8 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     return logStepIfFailed(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
 }
 
-// Saves the memory of an older adapter, which is then out of service. Creates `uncutWork`, so that an exit of the
-// process waits until the caller has finished the dump.
+// Saves the memory of an older adapter, which is out of service during this time. After the wait for the port, creates
+// `uncutWork`, so that an exit of the process waits until the caller has finished the dump.
 RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncutWork)
 {
     std::optional<AdapterLock> lock;

@@ -518,9 +518,9 @@ TEST_F(Areas, AdapterOfUnknownFamilyGetsNoFirmware)
 
 TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
 {
-    // Each file contains a correct kernel, and then an image that is damaged or not suitable for the adapter. The
-    // download must find the fault before it writes the kernel. Both .all and .dwc files are tested, because different
-    // functions check them.
+    // Each file in `rows` contains a correct kernel, and then an image that is damaged or not suitable for the adapter.
+    // The download must find the fault before it writes the kernel. Both .all and .dwc files are tested, because
+    // different functions check them.
 
     // Returns an image with programs, in which one word has a wrong value. The checksum of the image is wrong, too,
     // unless it is calculated again (NEW_CHECKSUM).

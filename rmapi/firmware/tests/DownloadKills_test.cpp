@@ -75,8 +75,8 @@ TEST_F(DownloadKills, OldFirmwareCanBeRestoredAfterAKilledUpdate)
         .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), newFile.c_str()); },
         .check =
             [&](const sim::Outcome&) {
-                // A half-written adapter refuses this program, and a complete adapter accepts it. In both cases, the
-                // next download must succeed.
+                // This download fails if the adapter is half-written, and otherwise succeeds. In both cases, the next
+                // download must succeed.
                 downloadFirmware(adapter, "test.prg", testProgram);
                 EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), oldFile.c_str()), RM_STATUS_OK);
 

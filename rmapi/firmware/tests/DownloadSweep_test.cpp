@@ -94,7 +94,7 @@ protected:
         EXPECT_TRUE(plan.method == OVER_OLD_PROGRAMS || restartPort(adapter)) << "the old firmware must still work";
 
         // An adapter that cannot start lacks a part of its firmware. A program of the type Test does not contain this
-        // part. So the adapter must refuse such a program.
+        // part. So the download of such a program must fail.
         const std::string testProgram = folder.write(
             "test.prg",
             image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1", .size = 512, .key = plan.key}));

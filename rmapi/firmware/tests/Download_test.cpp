@@ -594,7 +594,7 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
 
 TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)
 {
-    // A half-written adapter refuses this program, and a complete adapter accepts it.
+    // The download of this program fails if the adapter is half-written, and otherwise succeeds.
     const std::string testProgram = image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"});
 
     // First, only the newer adapter is half-written. Then the driver restarts, and both adapters exchange their board

@@ -9,8 +9,8 @@
 #include "RmIscsi.h"
 #include "RmStorage.h"
 
-// Returns how many 32-bit words of the payloads IssueMgmtCmd() converts between host order and network order. The
-// caller must convert the rest. With CtExchange, the whole payload is in network order.
+// Returns how many 32-bit words at the beginning of the payloads IssueMgmtCmd() converts between host order and network
+// order. The caller must convert the rest. With CtExchange, the whole payload is in network order.
 RM_API void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords);
 
 enum SwapDirection { SWAP_TO_SEND = 0, SWAP_RECEIVED = 1 };

@@ -21,8 +21,8 @@ RM_STATUS sendCtCommand(const CtCommand& command);
 // ---- Trace
 
 void traceCtCommand(const CtCommand& command);
-// Writes a request or a reply in network order to the log, without passwords and keys. The trace flags decide how much
-// is written.
+// Writes a request or a reply to the log, without passwords and keys. The message must be in network order. The trace
+// flags decide how much is written.
 void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const uint8_t* message, uint32_t size);
 // Writes one line with the address of the agent and the result of the request to the log.
 void logCtOutcome(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS status);

@@ -47,7 +47,8 @@ enum AdapterRefusal : uint8_t {
 //   RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY or RM_STATUS_ERROR_REMOTE_NOT_ALLOWED if the agent accepts no requests from
 //   this host or user
 // - RM_STATUS_ERROR_NO_REQUEST_KEY or a code from common/security/SecureMgmt.h if the login could not be added
-// - RM_STATUS_ERROR_HBA_BUSY if another thread needs more than 30 seconds for a request with a login
+// - RM_STATUS_ERROR_HBA_BUSY if the request needs a login, but another thread needs more than 30 seconds for such a
+//   request
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the host is not managed through an agent
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds);

@@ -19,10 +19,10 @@ constexpr RequestFormat READ_NAMES = {NAMES, 0x1F8, CT_REQUEST_SIZE, 128};
 constexpr RequestFormat CHANGE_NAMES = {NAMES, 0x1F9, 144, 112, {24, 32}};
 constexpr RequestFormat RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
 
-constexpr uint32_t KIND = 4;  // offset of the argument `kind` in the payloads of the requests below
+constexpr uint32_t KIND = 4;  // offset of the argument `kind` in the payloads that contain it
 
-// Copies the RM_WWN_STATUS from the reply, after the request was sent. A refusal with the reason CT_REASON_VENDOR also
-// contains this status.
+// Copies the RM_WWN_STATUS from the reply. The caller must already have sent the request. A refusal with the reason
+// CT_REASON_VENDOR also contains this status.
 static RM_STATUS readWwnStatusFromReply(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload

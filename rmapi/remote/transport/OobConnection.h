@@ -1,8 +1,8 @@
 // Sends and receives frames on a TCP connection. The client and the server each derive a class from OobConnection.
 //
 // The thread that submits a frame also writes it. If the socket does not accept all bytes, the thread that calls
-// writeAndReadSocket() writes the rest. This is one of the server's own threads, or a thread that waits for a reply of
-// the client.
+// writeAndReadSocket() writes the rest. This is one of the server's own threads, or on the client, a thread that waits
+// for a reply.
 #pragma once
 
 #include <unistd.h>

@@ -40,7 +40,7 @@ inline constexpr View DCHAPHeader = {adapterName, portWwn, sAuth, AUTHENTICATION
 // defaults if there are none. The only supported entity is the fabric, whose name consists of bytes 0xFF.
 //
 // Returns
-// - RM_STATUS_OK if the record was added,
+// - RM_STATUS_OK if the record was added, and is complete,
 // - DHCHAP_STATUS_NOT_OFFERED if the port does not support DH-CHAP, or if the entity is not the fabric,
 // - the status of the call that failed.
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host);

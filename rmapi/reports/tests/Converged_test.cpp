@@ -448,8 +448,8 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 
 TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
 {
-    // Both aliases contain characters with a meaning in CSV or XML, a control character (\x01), and a byte that is not
-    // valid UTF-8 (\xE9).
+    // The aliases of the initiator and of a target contain characters with a meaning in CSV or XML, a control character
+    // (\x01), and a byte that is not valid UTF-8 (\xE9).
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
     ASSERT_EQ(RM_iSCSI_GetInitiatorProperties(host, ISCSI_FUNCTION, &properties, &options), RM_STATUS_OK);

@@ -71,7 +71,7 @@ static bool canStartXmlName(char character)
     return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z') || character == '_';
 }
 
-// Converts a text to a valid name of an element or attribute. Replaces other characters by "_", and adds "_" before a
+// Converts a text to a valid name of an element or attribute. Replaces invalid characters by "_", and adds "_" before a
 // first character such as a digit.
 static std::string makeXmlName(std::string_view text)
 {

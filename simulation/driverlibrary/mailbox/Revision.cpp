@@ -24,7 +24,7 @@ constexpr uint8_t IS_DETAILED = 0x40, HAS_SLI3 = 0x04;  // flags in the reply
 constexpr int CHIP_SHIFT = 12;
 
 // Most adapters report the id of their chip in word 2 of the mailbox. With the setting "chip-word = 3", the id is in
-// word 3, and word 2 is 0. The adapter 0xF700 also has a meaningless value in word 2.
+// word 3, and word 2 is 0. The adapter 0xF700 also uses word 3, but has a meaningless value in word 2.
 void putChipId(const Port& port, Mailbox& mailbox)
 {
     constexpr uint16_t MEANINGLESS_CHIP_DEVICE = 0xF700;

@@ -237,8 +237,8 @@ static uint32_t getDefaultPriorityOfApplication(const Node& application)
     return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE_PRIORITY : 0;
 }
 
-// Returns the default priority groups for applications with these priorities. iSCSI and FCoE each have a group. Without
-// both of them, RoCE has the group without a bandwidth limit.
+// Returns the default priority groups for applications with these priorities. iSCSI and FCoE each have a group. If
+// neither is configured, RoCE has the group without a bandwidth limit.
 static service::PriorityGroups getDefaultGroups(uint32_t priorities)
 {
     const uint32_t storage = priorities & (ISCSI_PRIORITY | FCOE_PRIORITY);

@@ -136,7 +136,7 @@ FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHan
             reply.refuseOnFailure(handle(*function, request, reply));
             return true;
         }
-        // If the opcode has a normal handler, this handler replies. Otherwise, a host without converged adapters does
+        // If the opcode has a normal handler, that handler replies. Otherwise, a host without converged adapters does
         // not support the opcode.
         if (pciFunctions().empty() || hasHandler(opcode))
             return false;

@@ -182,8 +182,8 @@ static const Handler velocityHandler(0x11E, setCableSignalVelocity);
 // ---- Data that can be read without a test. Unless a comment says otherwise, byte 4 of the request contains the port.
 // The data begin at byte 4 of the reply.
 
-// Request 0x188: byte 8 contains the number of bytes to read. If this number is above 256, the reply also contains the
-// first 60 bytes of the extended registers.
+// Request 0x188: the port is at byte 12. Byte 8 contains the number of bytes to read. If it is above 256, the reply
+// also contains the first 60 bytes of the extended registers.
 static void replyPciRegisters(const Request& request, Reply& reply)
 {
     RM_PCI_REGISTERS conventional;

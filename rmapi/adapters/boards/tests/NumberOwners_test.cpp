@@ -33,7 +33,7 @@ protected:
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
     // port1 and sameAdapter belong to one adapter, because they have the same serial number. AllPortsLock acquires all
-    // ports of an adapter. It fails only if the given port is not found.
+    // ports of an adapter. It fails if the given port is not found, but not if another one is not found.
     sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
 

@@ -248,9 +248,9 @@ RM_STATUS changeAndSaveDhchapEntries(const Request& request, _RM_DHCHAP_CONFIG_L
     });
 }
 
-// Saves the configuration after a change of secrets, if it contains an entry for these two ports. Without such an
-// entry, the driver does not use the secrets. If the driver cannot say whether the entry exists, writes a line to the
-// log. The caller must hold the semaphores of the ports.
+// Saves the configuration after a change of the secrets of two ports, if it contains an entry for these ports. Without
+// such an entry, the driver does not use the secrets. If the driver cannot say whether the entry exists, only writes a
+// line to the log. The caller must hold the semaphores of the ports.
 void saveDhchapConfigurationIfItUsesSecrets(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
     struct {

@@ -282,8 +282,8 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
     makeTwistedPair(PORT);         // the port of the function `fcoe`
     makeTwistedPair(SECOND_PORT);  // the port of ISCSI_FUNCTION
 
-    // The block of the port ends with the additional counters, in this order. Only the management service knows what
-    // most of them count, so their names contain only numbers.
+    // The block of the port ends with the additional counters, in this order. AttributeBlocksPort.cpp says what they
+    // contain.
     const Tags counters = {
         CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826, CnaPortStat827,
         CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833, CnaPortStat834, CnaPortStat835,

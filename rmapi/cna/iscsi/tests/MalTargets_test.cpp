@@ -454,7 +454,7 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
         {"discover targets", [&] { return MAL_DiscoverTargets(discoveryPortal); }},
         {"refresh targets", [&] { return MAL_RefreshTargets(initiator); }},
         {"add target", [&] { return MAL_AddTarget(initiator, &newTarget); }},
-        // After the deletion, MAL_get_last_status() reads its result. The target is deleted even if this call fails.
+        // After the deletion, the library reads the last status. The target is deleted even if this call fails.
         {.name = "delete target",
          .operation = [&] { return MAL_DelTarget(initiator, archive); },
          .tolerated = {"status "}},

@@ -109,7 +109,7 @@ private:
 
 TEST_F(MalTest, CallsReturnTheValuesOfTheService)
 {
-    // calls.run() calls each function of the library that uses the service, and returns the status of each call.
+    // calls.run() calls functions of the library that use the service, and returns the status of each call.
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_OK},
                                      {"list", RM_STATUS_OK},
                                      {"get", RM_STATUS_OK},
@@ -145,7 +145,7 @@ TEST_F(MalTest, CallsReturnTheValuesOfTheService)
 
 TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 {
-    // The adapter is busy during all calls. calls.run() returns the status of each function that uses the service.
+    // The adapter is busy during all calls. calls.run() returns the status of each call.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
                                      {"list", RM_STATUS_ERROR_MAL},
@@ -212,8 +212,8 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 
 TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
-    // calls.run() calls each function that uses the service, and runs an action three times. The third time, the action
-    // fails. Its trace then also contains the code and the text that the service has recorded.
+    // calls.run() calls functions that use the service, and runs an action three times. The third time, the action
+    // fails, and its trace also contains the code and the text that the service has recorded.
     service.injectFault(
         {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
     calls.run();

@@ -97,7 +97,7 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
     EXPECT_EQ(info.get()->count, 2u);
     EXPECT_EQ(info.get()->value, 0x03020100u);
     EXPECT_STREQ(info.get()->text, "vault");
-    EXPECT_EQ(info.get()->values[7], 0x23222120u);  // at the offset 0x20
+    EXPECT_EQ(info.get()->values[7], 0x23222120u);  // at the offset 0x120
     EXPECT_EQ(info.get()->entries[1].values[1], 0x0F0E0D0C0B0A0908u);
     EXPECT_STREQ(info.get()->entries[1].name, "datab");
 

@@ -179,8 +179,8 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
 
 TEST_F(FwParams, RefusesValuesOutsideLimits)
 {
-    // These parameters accept values above their maximum. The first three are enabled by any value above 0. CGN-MODE
-    // accepts more modes than the adapter reports.
+    // These parameters accept values above their maximum. The first three are enabled by any value from 1 to 255.
+    // CGN-MODE accepts more modes than the adapter reports.
     const std::set<std::string> ACCEPT_LARGER_VALUES = {"FA-PWWN", "16G-FEC", "DYNAMIC-DPORT", "CGN-MODE"};
     for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6}) {
         const sim::Port& adapter = port(family);

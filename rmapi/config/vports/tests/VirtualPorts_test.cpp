@@ -310,7 +310,7 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
 {
     // The login of a new virtual port finishes after the library has read its state twice. This is well within the time
-    // limit, which is the driver parameter "nodev-tmo" (in seconds).
+    // limit, which is one second more than the driver parameter "nodev-tmo".
     constexpr uint32_t TEMPORARILY = 0;
     constexpr char INITIALIZING[] = "7";
     constexpr uint8_t ONLINE = 1;
@@ -339,7 +339,7 @@ TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
         sim::removeFault(lastingFault);
     }
 
-    // With a time limit of one second, the library reads the state only twice. It must not count a failed read as one
+    // With a time limit of two seconds, the library reads the state only twice. It must not count a failed read as one
     // of these two reads.
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", TEMPORARILY), RM_STATUS_OK);
     sim::injectFault({.call = "KDL_VPGetAttrib", .result = KDL_FAILED});

@@ -256,8 +256,8 @@ TEST_F(DumpFailures, SaveDumpOnlyOnceIfItCannotBeDeleted)
 TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 {
     // A new dump replaces the oldest dump. But if the new dump cannot be written, the next attempts must not remove
-    // further dumps. Each attempt requests three dumps: as a user, as the driver, and by an event of the driver.
-    constexpr int ATTEMPTS = 4;
+    // further dumps. Dumps are requested in three ways: as a user, as the driver, and by an event of the driver.
+    constexpr int ATTEMPTS = 4;  // for each way
     constexpr size_t DUMP_SIZE = 100'000;
     for (const uint16_t deviceId : {NEWER_ADAPTER, PELLIX_ADAPTER}) {
         const bool isNewer = deviceId == NEWER_ADAPTER;
@@ -270,8 +270,8 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
         Names filesWithoutOldest = fillWithOlderDumps(id, isNewer ? ".bin" : ".dmp");
         std::erase_if(filesWithoutOldest,
                       [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
-        // The firmware of a newer adapter only creates dumps for users. So it must have stored a dump before the driver
-        // requests one.
+        // The firmware of a newer adapter creates no dump for the driver. So it must have stored a dump before the
+        // driver requests one.
         if (isNewer)
             crashFirmware(adapter, DUMP_SIZE);
 

@@ -254,8 +254,8 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
     expectOnWire(swap_RouteTableEntry, route,
                  {"00000001", "0203" + restOfAddress, "0405" + restOfAddress, "0607" + restOfAddress});
 
-    // The bandwidth limits of a port ("quality of service"). A record contains two limits of kind 1, and two limits of
-    // kind 2. Only valid limits of the selected kind are converted.
+    // The bandwidth limits of a port ("quality of service"). A record contains two fields for kind 1, and two fields
+    // for kind 2. Only valid fields of the selected kind are converted.
     constexpr uint16_t UNSET_NUMBER = UNSET_IN_SOURCE << 8 | UNSET_IN_SOURCE;
     const WirePart otherLimits = notConverted(4);
     const struct {

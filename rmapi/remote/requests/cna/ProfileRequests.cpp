@@ -7,8 +7,8 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// Returns the status of the reply to RRM_SetAriFuncs(). If the agent has rejected the request without an error code,
-// this is RM_STATUS_ERROR_INTERNAL_CALL.
+// Returns the status of the reply to RRM_SetAriFuncs(). If the agent has rejected the request for another reason than
+// CT_REASON_VENDOR, this is RM_STATUS_ERROR_INTERNAL_CALL.
 static RM_STATUS getStatusFromAriReply(const CtExchange& exchange)
 {
     if (exchange.isAccepted())

@@ -1,5 +1,6 @@
-// Requests for DH-CHAP, the authentication between a port and a remote entity. The library does not support these
-// records for local ports. So the agent stores them, and passes them to the driver for an authentication.
+// Requests for DH-CHAP, the authentication between a port and a remote entity. They contain the first version of the
+// DH-CHAP records, which the library does not support for local ports. So the agent stores the records, and passes them
+// to the driver for an authentication.
 //
 // Byte 4 of a request contains the port. Byte 4 of a reply contains a status, and the data begin at byte 8.
 #include <algorithm>

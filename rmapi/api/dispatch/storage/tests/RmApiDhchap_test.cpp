@@ -255,7 +255,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPortAndInvalidArguments)
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> call;
-        RM_STATUS olderAdapter;          // an SLI-3 adapter: accepts changes, but loses them when it restarts
+        RM_STATUS olderAdapter;          // an SLI-3 adapter: accepts changes, but loses them when the host restarts
         RM_STATUS adapterWithoutDhchap;  // an adapter that does not support DH-CHAP
         RM_STATUS remotePort;            // a port that does not belong to this host
         RM_STATUS busyAdapter;           // another port of the adapter is busy

@@ -175,8 +175,8 @@ TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
         {PROFILE, "Port0/Function0/SRIOVState", "N/A", SRIOV_NIC, SRIOV_SETTABLE, 0},
         {PROFILE, "Port1/Function0/AvailableProtocols", "NIC", SRIOV_NIC, PORTS_REMOVABLE, 0},
 
-        // Modes for channels. "N/A" means that the adapter works without channels. Only then, SR-IOV can be set, and
-        // the adapter has the capability 441, whose meaning is unknown.
+        // Modes for channels. "N/A" means that the adapter works without channels. Only then, SR-IOV can be set on the
+        // older adapter, and it has the capability 441, whose meaning is unknown.
         {OLDER_ADAPTER, SUPPORTED_MODES, "n/a", THIRD_NIC, FEATURE_CNA_QEV, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "NPAR", THIRD_NIC, FEATURE_CNA_QEV_ENABLED, 0},
         {OLDER_ADAPTER, CURRENT_MODE, "N/A", THIRD_NIC, SRIOV_SETTABLE, 1},
