@@ -117,7 +117,8 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  * and from then on each change of a port.
  *
  * The call may return before the callback has received all ports. To find out when this is done, call
- * HBAList_DoDiscoveryNow(), and wait until the callback receives HBALIST_ON_DEMAND_CYCLE_DONE.
+ * HBAList_DoDiscoveryNow(), and wait until the callback receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because
+ * the first event can come too early.
  *
  * If the discovery daemon cannot be started, the callback receives neither ports nor this event. In this case, call the
  * function again later. A further call replaces the callback by a new one, which also receives all ports.
@@ -139,8 +140,8 @@ RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
- * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
- * started.
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because the first event can come too early. The callback
+ * receives neither ports nor this event if the discovery daemon cannot be started.
  *
  * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
  *        with its arrays, belongs to the library, and is valid only until the callback returns.
@@ -153,8 +154,8 @@ RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
- * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
- * started.
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because the first event can come too early. The callback
+ * receives neither ports nor this event if the discovery daemon cannot be started.
  *
  * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
  *        with its arrays, belongs to the library, and is valid only until the callback returns.
@@ -168,8 +169,8 @@ RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
- * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
- * started.
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because the first event can come too early. The callback
+ * receives neither ports nor this event if the discovery daemon cannot be started.
  *
  * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
  *        with its arrays, belongs to the library, and is valid only until the callback returns.
@@ -183,8 +184,8 @@ RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
  *
  * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
  * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
- * receives HBALIST_ON_DEMAND_CYCLE_DONE. It receives neither ports nor this event if the discovery daemon cannot be
- * started.
+ * receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because the first event can come too early. The callback
+ * receives neither ports nor this event if the discovery daemon cannot be started.
  *
  * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
  *        with its arrays, belongs to the library, and is valid only until the callback returns.
@@ -195,8 +196,9 @@ RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 /**
  * Ends the reports that HBAList_EnumHbas() has started. The discovery daemon continues to run.
  *
- * If the callback is running on another thread, the call waits until it has returned. After the call, the callback is
- * not called any more. Do not call this function in the callback itself, because such a call can wait forever.
+ * If the callback is running on another thread, the call waits until it has returned, but at most 5 seconds for an
+ * event without a port. After the call, the callback is not called any more. Do not call this function in the callback
+ * itself, because such a call can wait forever.
  */
 RM_API void HBAList_TerminateEnum(void);
 
@@ -214,8 +216,8 @@ RM_API void HBAList_PauseDiscovery(void);
  * Starts a discovery cycle: the discovery daemon reads the ports of this host and of all remote hosts now.
  *
  * The call does not wait for the end of the cycle. At its end, the callback of HBAList_EnumHbas() receives the event
- * HBALIST_ON_DEMAND_CYCLE_DONE. If a cycle that was requested earlier is still running, no new cycle starts, and the
- * event reports the end of the earlier cycle.
+ * HBALIST_ON_DEMAND_CYCLE_DONE. But the first event after HBAList_EnumHbas() can come before the end. If a cycle that
+ * was requested earlier is still running, no new cycle starts, and the event reports the end of the earlier cycle.
  *
  * If the daemon does not reply, the callback may not receive the event. So wait for the event only with a time limit.
  */

@@ -42,8 +42,9 @@ static uint32_t convertAttributesToFunctionFlags(const AttributeValues& values)
     return flags;
 }
 
-// Returns the name of the adapter as it appears in reports. This is usually "Unknown", because the function uses the
-// first four bytes of a text as the number of an adapter type. But the texts of a report must not change.
+// Returns the name that reports show if the adapter's attributes cannot be read later. This is usually "Unknown",
+// because the function uses the first four bytes of a text as the number of an adapter type. But the texts of a report
+// must not change.
 static std::string getAdapterNameForReport(const AttributeValues& values)
 {
     const auto model = values.findNumber32(VpdModelName);

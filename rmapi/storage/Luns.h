@@ -85,7 +85,7 @@ int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char*
 // ---- SCSI commands
 
 constexpr uint32_t MAX_SENSE_SIZE = 255;
-constexpr uint32_t LAST_BLOCK_NEEDS_64_BITS = 0xFFFFFFFF;  // in lastBlock, this means that lastBlock64 is valid
+constexpr uint32_t LAST_BLOCK_NEEDS_64_BITS = 0xFFFFFFFF;  // in lastBlock: see lastBlock64, which is 0 if unknown
 
 // The functions below send a SCSI command and return:
 // - RM_STATUS_ERROR_NULL_BUFFER if a buffer is missing

@@ -70,7 +70,7 @@ struct Controller {
 struct SysfsInfo {
     ~SysfsInfo() { trace(TRACE_ENTRY, "EPT: freeSysfsInfo"); }
 
-    size_t controllerCount = 0;           // all NVMe controllers of this host
+    size_t controllerCount = 0;           // all controllers in CONTROLLER_DIRECTORY
     std::vector<FcPort> ports;            // only the ports of the frfc driver
     std::vector<Controller> controllers;  // only those that are connected through Fibre Channel
 };

@@ -431,7 +431,8 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
     EXPECT_THAT(profiles[0].listFrom("ProfileID"),
                 ElementsAre("ProfileID=21", "MCtype=None", "SRIOVState=Yes", "Port1=RoCE,", "Port2=NIC,"));
 
-    // All transceivers of the host. The 10GBASE-T port, which belongs to the adapter KZ50217003, has none.
+    // The transceivers of all iSCSI and NIC ports. The 10GBASE-T port, which belongs to the adapter KZ50217003, has
+    // none.
     EXPECT_THAT(csv.findCells(SECOND_TRANSCEIVER_DATA + std::string(" row"), {"SerialNumber"}),
                 ElementsAre("KZ50217001-1", "KZ50217006-0", "KZ50217003-0", "KZ50217005-0"));
 

@@ -208,8 +208,8 @@ TEST_F(RemoteParams, ReportsFailuresOfFirmwareParametersAndStatistics)
         return formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER,
                                  {.reason = reason, .explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte});
     };
-    // This refusal also says what would make the change take effect. The little-endian number 5 is the first word after
-    // the header and PAYLOAD_MARK.
+    // This refusal also says what would make the change take effect. The little-endian number 5 is the second word
+    // after the header.
     constexpr uint32_t ACTIVATION = 0x05000000;
     constexpr size_t ACTIVATION_POSITION = 108;
     const std::string refuseWithActivation =

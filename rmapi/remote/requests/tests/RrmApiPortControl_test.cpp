@@ -66,8 +66,8 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
 
 TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
 {
-    // A refusal contains an error code in the vendor byte or in the status word. Each kind of request uses only one of
-    // these two fields, and only with certain reasons. No function may return the explanation. If the agent does not
+    // A refusal contains an error code in the vendor byte or in the status word. Each function uses at most one of
+    // these two fields, and some only with REASON_VENDOR. No function may return the explanation. If the agent does not
     // support the request, some functions return only the general error.
     constexpr uint8_t UNUSED_EXPLANATION = 5, NO_SUCH_PORT = 0x10;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED,
@@ -161,8 +161,8 @@ TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
     EXPECT_EQ(readBindingSupport(), RM_STATUS_OK);
     EXPECT_EQ(support, 0x1002);
 
-    // The reply to readVersion() must have exactly the right length: an unused word, the two numbers of the library's
-    // version, and a status. After a failure, both numbers are 0.
+    // The reply to RRM_getKdlLibraryVersion() must have exactly the right length: an unused word, the two numbers of
+    // the library's version, and a status. After a failure, both numbers are 0.
     const std::string versions = "00000000 0000000e 00000003";
     const struct {
         const char* scenario;
