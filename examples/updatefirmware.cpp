@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <semaphore>
 #include <set>
+#include <utility>
 
 #include "Ports.h"
 #include "Texts.h"
@@ -39,11 +40,14 @@ static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host
         return false;
     }
     bool isComplete = true;
-    // The serial numbers of adapters that need no further port in the job, because all their ports share one firmware.
-    std::set<std::string> completeAdapters;
+    // The adapters that need no further port in the job, because all their ports share one firmware. Adapters on the
+    // same card have the same serial number, and only AdapterIdString distinguishes them.
+    using SerialNumberAndId = std::pair<std::string, std::string>;
+    std::set<SerialNumberAndId> completeAdapters;
     for (const HBA_NAME port : ports) {
         const Attributes adapter(RM_GetHBAAttributes, host, port);
-        if (completeAdapters.contains(adapter.text(SerialNumber)))
+        const SerialNumberAndId adapterId(adapter.text(SerialNumber), adapter.text(AdapterIdString));
+        if (completeAdapters.contains(adapterId))
             continue;
         if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
             printLineForPort(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
@@ -58,8 +62,8 @@ static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host
         // Only ports of older adapters have the type FUNCTION_TYPE_FC. Newer adapters report another type, even for
         // Fibre Channel (see RM_FunctionTypeValue).
         const bool isOlder = adapter.number<uint32_t>(FunctionType, FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
-        if (!isOlder && adapter.text(SerialNumber) != Attributes::MISSING)
-            completeAdapters.insert(adapter.text(SerialNumber));
+        if (!isOlder && adapterId.first != Attributes::MISSING)
+            completeAdapters.insert(adapterId);
     }
     return isComplete;
 }

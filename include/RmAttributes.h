@@ -35,16 +35,26 @@ enum RM_AttributeType {
  * - The meaning of ServerAttr263 is not known.
  *
  * Of an adapter:
+ * - Two ports of a host belong to the same adapter if they have the same SerialNumber, and the same AdapterIdString or
+ *   none. AdapterIdString distinguishes adapters that are on the same card, and so have the same serial number.
+ * - CnaHbaAttr559 is the number of the physical port. Ports of the same converged adapter can share a physical port.
+ * - MacAddress is the address that a NIC or iSCSI port uses at present. Do not pass it to functions as `port`: they
+ *   expect the address that RM_GetAllNodeAddr() lists, which can be another one.
  * - FirmwareVersion is the firmware that the adapter is running. FirmwareVersionOnFlash is the firmware that it will
  *   run after its next reset, or only after a reboot of the host (see RM_DownloadFirmwareA()). Newer adapters have
  *   versions such as 14.2.1.7, and older adapters such as 2.10a3. To compare two versions, compare their parts from
  *   left to right, and digits as numbers: 14.10.0.0 is newer than 14.9.0.0. Compare only versions for the same model.
+ *   Older adapters (see RmHost.h) do not have FirmwareVersionOnFlash: RM_DiagGetLoadListParams() lists the programs in
+ *   their flash memory.
  * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
  *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
  *   that the adapter has stopped because it is too hot.
- * - ResetNeededState is 1 if the adapter needs a reset or a reboot of the host before it runs new firmware, 2 if only
- *   other changes wait for a reset, and 0xFFFFFFFF if nothing waits for a reset.
+ * - ResetNeededState is 1 if new firmware waits for a reset of the adapter or for a reboot of the host. If the state is
+ *   still 1 after RM_ResetHBA(), reboot the host. The state is 2 if the adapter reports that only other changes wait
+ *   for a reset, and otherwise 0xFFFFFFFF. An adapter does not have to report all changes.
  * - BootBiosState says whether the host can boot from the port: 0 no, 1 yes, 2 if the adapter has no boot code.
+ * - BootBiosVersion is the version of the boot BIOS, which lets the host boot from the port. On converged adapters,
+ *   BootCodeVersion is the version of the code with which the adapter itself starts.
  * - SecureFwState says whether secure firmware is enabled: 0 no, 1 yes, 2 if this cannot be read, 0xFFFFFFFF if the
  *   adapter does not support it.
  * - FirmwareStatus is 1 ready, 3 working, 4 degraded, 5 critical or 6 failed. Only converged adapters have it.
@@ -62,6 +72,8 @@ enum RM_AttributeType {
  *   RM_FunctionTypeValue explains FunctionType and CNAType.
  * - PhysicalPortState has the same value as PortState. But for a port of a converged adapter, its management service
  *   defines the values.
+ * - PortSpeedText is the speed of the link, for example "10 Gbit/sec". MinBandwidthText and MaxBandwidthText say how
+ *   much of it the port has at least and at most. Only ports of converged adapters have these texts.
  * - PortFcId is the Fibre Channel address of the port. PortMaxFrameSize is in bytes.
  * - PfcThrottleState says whether the transmit throttle for priority flow control (PFC) is enabled: 1 no, 2 yes. Only
  *   FCoE ports have it. The adapter defines how the throttle limits the traffic.
@@ -563,7 +575,7 @@ RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block
  * lists all of them.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
  *        enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
@@ -588,7 +600,7 @@ RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, u
  * Reads the attributes of a port, for example the state and the speed of its link (PortState, PortSpeed).
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute.
  * @param size Before the call, the size of `block` in bytes, at least 4096. After the call, the number of bytes that
  *        are used.
@@ -618,7 +630,7 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
  * Reads the statistics of a port, which are counters. RM_STATISTICS_ATTRIBUTES lists all of them.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param block Receives the counters. RM_GetAttributeValue() finds the value of a counter. 4096 bytes are usually
  *        enough. A counter that the driver does not support is missing, or has the value 0xFFFFFFFFFFFFFFFF.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used. For a
@@ -644,7 +656,7 @@ RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, 
  * RM_GetPortAttributes() read.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
  *        enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
@@ -716,7 +728,7 @@ RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such interface;
  *         or a common failure (see RmHost.h).
@@ -730,7 +742,7 @@ RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
  * Finds the type of a port's driver. The type consists of the operating system and the main version of the driver.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param type Receives a value of RM_DriverType (see RmParams.h). For example, LINUX_FROM_8 is a driver for Linux from
  *        version 8 on.
  * @return RM_STATUS_OK if the type has been found;
@@ -752,7 +764,7 @@ RM_API RM_STATUS CreateSoftwareResource(void);
  * Reads one capability of a port, for example whether the port supports firmware downloads.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param tag The capability, a value of RM_Capability.
  * @param value Receives 0 or FEATURE_VALUE_UNNAMED if the port does not have the capability. Any other value means that
  *        the port has it (see RM_CAPABILITIES). For a host with a CIM server (see RmCim.h), the value is unchanged.
@@ -772,7 +784,7 @@ RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
  * and FEATURE_DIREZOV_CNA. Read them with RM_GetHBAFeature().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param count Number of bytes in `values`, at most FEATURE_COUNT.
  * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET.
  *        - 1: the port has the capability.

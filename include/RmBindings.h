@@ -4,8 +4,9 @@
  * the target at the same SCSI address after every start.
  *
  * A port has two sets of bindings. The stored bindings take effect when the driver is loaded the next time, usually
- * with the next start of the host. The current bindings are those that the running driver uses. Nothing in this header
- * changes the SCSI address of a disk before the driver is loaded again.
+ * with the next start of the host. The current bindings are those that the running driver uses. It forgets them when it
+ * is unloaded, so only a stored binding is permanent. Nothing in this header changes the SCSI address of a disk before
+ * the driver is loaded again.
  *
  * Targets without a binding get a free SCSI target number if automatic mapping is enabled (see BIND_AUTOMAP). If it is
  * disabled, they get none, so their disks are missing.
@@ -93,6 +94,10 @@ RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* suppo
  * Configures by which method a port binds targets to SCSI target numbers. The change takes effect when the driver is
  * loaded the next time.
  *
+ * For a port of this host, the call changes the configuration file of drivers up to version 7 (see RM_GetDriverType()).
+ * Later drivers do not read this file. For them, use RM_SetDriverParam() to change the parameters fcp-bind-method and
+ * automap for all ports.
+ *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param support The method: BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA (see RM_BindingSupport), or 0 to
@@ -102,7 +107,7 @@ RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* suppo
  * @return RM_STATUS_OK if the method has been configured;
  *         RM_STATUS_ERROR_INVALID_ARG if `support` contains several methods or an unknown one;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
- *         RM_STATUS_ERROR if the configuration file of the driver cannot be changed, or lacks these settings;
+ *         RM_STATUS_ERROR if the configuration file is missing, cannot be changed, or lacks these settings;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support);
@@ -185,7 +190,9 @@ RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
  * - nodeState receives the status code of the entry when bindings are added or removed. For a new binding, it can be:
  *   - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: it was not stored, because another target has the SCSI target number.
  *   - RM_STATUS_ERROR_SCSI_ID_BOUND: the running driver has refused it, because another target has the number.
- *   - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because the target has another number. */
+ *   - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because the target has another number.
+ *   - Any other code: it was refused for another reason. If the target already has a stored binding with another
+ *     number, remove that binding first. */
 typedef RM_NodeInfo RM_BindingList;
 
 /* What RM_SetPersistentBinding() does with new bindings. The two bits can be combined. */
@@ -221,11 +228,13 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
- *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both: a binding that the
- *        running driver refuses is stored nevertheless.
+ *        running driver, which forgets them when it is unloaded. No call can remove them earlier. BIND_NOW only helps
+ *        targets without a SCSI target number: all others keep their numbers. BIND_STORED | BIND_NOW does both: a
+ *        binding that the running driver refuses is stored nevertheless.
  * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. Set these
  *        fields of each entry, and all others to 0:
- *        - `Type`: NODE_BY_WWPN, NODE_BY_WWNN or NODE_BY_D_ID. `wwpn`, `wwnn` or `d_id` is then the target.
+ *        - `Type`: NODE_BY_WWPN, NODE_BY_WWNN or NODE_BY_D_ID, preferably the method that RM_GetBindingSupport() reads.
+ *          `wwpn`, `wwnn` or `d_id` is then the target.
  *        - `pathID` and `targetID`: the SCSI bus number and the SCSI target number. To keep the present numbers of the
  *          target, copy them from RM_GetAllNodeInfo(). Otherwise choose numbers in the range of RM_GetRangeValue() that
  *          no other target or binding has.

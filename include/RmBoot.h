@@ -38,11 +38,16 @@ typedef struct RM_BOOT_DEVICE_X86 {
 } RM_BOOT_DEVICE_X86;
 
 typedef struct RM_BOOT_PARAMS_X86 {
-    uint32_t Configured;              /* 1 if the adapter has settings of this kind, or else 0; a write ignores it */
-    RM_BOOT_PARAM AdapterBootEnabled; /* whether the adapter offers its boot code when the host starts */
+    /* 1 if the adapter has settings of this kind, or else 0. Each write changes it to 1, whatever you pass. */
+    uint32_t Configured;
+    /* Whether the adapter offers its boot code when the host starts. To change this, use RM_SetBootBiosState(): some
+     * adapters ignore a change of this field. */
+    RM_BOOT_PARAM AdapterBootEnabled;
     RM_BOOT_PARAM BootFromSanEnabled; /* whether the host can boot from the devices below */
     RM_BOOT_PARAM LinkSpeed; /* in Gbit/s; 0 is automatic. Its Max is 8 even on faster ports, which accept more */
-    RM_BOOT_PARAM Topology;  /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose */
+    /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose. Adapters that do not support loops have 3 after
+     * each write. */
+    RM_BOOT_PARAM Topology;
     RM_BOOT_PARAM reserved[2];
     RM_BOOT_PARAM AutoBootSectorEnabled;
     RM_BOOT_PARAM AutoScan;
@@ -94,7 +99,8 @@ typedef struct RM_BOOT_DEVICE_EFI {
 } RM_BOOT_DEVICE_EFI;
 
 /* Fields that RM_BOOT_PARAMS_X86 also has are explained there. The boot code of the adapter defines the others that
- * have no comment. */
+ * have no comment. It also defines what it tries first: a LUN that the fabric assigns, `BootDevices`, or NVMe boot
+ * devices. */
 typedef struct RM_BOOT_PARAMS_EFI {
     uint32_t Configured;
     RM_BOOT_PARAM AdapterBootEnabled;
@@ -246,6 +252,9 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * the host boots from the same devices with the x86 BIOS and with EFI. Settings for OpenBoot are deleted, because an
  * adapter stores settings either for the x86 BIOS or for OpenBoot. After a failure, some settings can have been
  * written. Repeat the call with the same settings.
+ *
+ * Adapters for which RM_GetHBAFeature() reads 1 for FEATURE_SILVAR keep their settings for EFI. To change these, use
+ * RM_SetBootParamsEFI().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.

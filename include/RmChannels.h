@@ -15,8 +15,8 @@
  * # Parameters
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero bytes.
- *   RM_GetAllNodeAddr() lists both. For the channel mode, any port of the adapter will do.
+ * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, as RM_GetAllNodeAddr() lists it. For
+ *   the channel mode, any port of the adapter will do.
  *
  * # Common failures
  *
@@ -155,9 +155,9 @@ RM_API RM_STATUS LRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_I
  * Lists the channels of a port of a remote host. These are the PCI functions into which the port is split.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param info Receives the channels. `parameterMask` says with bits of RM_ChannelParameter which of their values can be
- *        changed.
+ *        changed in the configured channel mode, which is the mode after the next restart of the host.
  * @return RM_STATUS_OK if the channels have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmChannels.h).
@@ -174,9 +174,10 @@ RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO*
  * and a half minutes if the remote host has an older agent. After a failure, some of the channels may have changed.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param info Read the channels with RM_GetChannelMgmtPortInfo() first, and change their values in the record. Then set
- *        `parameterMask` to the values that you have changed, for example CHANNEL_BANDWIDTH (see RM_ChannelParameter).
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
+ * @param info Read the channels with RM_GetChannelMgmtPortInfo() first, and change their values in the record, but only
+ *        those that `parameterMask` allows. Then set `parameterMask` to the values that you have changed, for example
+ *        CHANNEL_BANDWIDTH (see RM_ChannelParameter).
  * @return RM_STATUS_OK if all channels have been changed;
  *         RM_STATUS_ERROR_MAL if the adapter refuses a value;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port belongs to this host;

@@ -11,8 +11,8 @@
  * # Parameters
  *
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of a Fibre Channel or FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero
- *   bytes. RM_GetAllNodeAddr() lists both.
+ * - `port` is the WWPN of a Fibre Channel or FCoE port, or the MAC address of a NIC or iSCSI port, as
+ *   RM_GetAllNodeAddr() lists it.
  * - The caller allocates all records.
  * - Fields whose names begin with "value" have no known meaning.
  */
@@ -48,7 +48,7 @@ static_assert(sizeof(RM_CNA_EVENT_ENTRY) == 524, "travels between hosts");
  * Reads the event log of a converged adapter of a remote host.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of any port of the adapter; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param log `count` is the capacity before the call, and the number of events after it.
  * @return RM_STATUS_OK if the log has been read completely;
  *         RM_STATUS_ERROR_MORE_DATA if `log` is too small. `count` is then the capacity that is needed;
@@ -66,7 +66,7 @@ RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of any port of the adapter; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the log is empty;
  *         RM_STATUS_ERROR if the remote host has refused the request, has not replied or cannot be reached;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -87,7 +87,7 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
  * Sets the speed of a port of a remote host. The change can interrupt the link of the port.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param speed Speed with its unit, for example "10Gb". Two attributes list the possible speeds (see
  *        RM_GetPortAttributes()): CnaPortText847 for PHY_SPEED_AUTO, and CnaPortText848 for PHY_SPEED_FORCE. For
  *        PHY_SPEED_DEFAULT, pass null.
@@ -96,8 +96,8 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
  *        - PHY_SPEED_AUTO: the port negotiates its speed. `speed` can name several speeds, for example "10Gb/1Gb".
  *        - PHY_SPEED_FORCE: the port uses `speed` without negotiation.
  * @param cableLength Pass -1. Only if the call then returns RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED, pass the length of
- *        the copper cable, from 0 to 127. Only the documentation of the adapter says in which unit. The attribute
- *        CnaPortAttr851 contains the length that is set now (see RM_GetPortAttributes()).
+ *        the copper cable. Only the documentation of the adapter says in which unit, and which lengths are possible.
+ *        The attribute CnaPortAttr851 contains the length that is set now (see RM_GetPortAttributes()).
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next restart of its host;
  *         RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED if the port does not support this speed;
@@ -186,7 +186,7 @@ static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
  * virtual machine can use as its own network card.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the NIC port, followed by two zero bytes.
+ * @param port MAC address of the NIC port, as RM_GetAllNodeAddr() lists it.
  * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it. Each
  *        entry is the MAC address of a virtual function, followed by two zero bytes.
  * @return RM_STATUS_OK if the list is complete;
@@ -209,7 +209,7 @@ RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
  * function is a part of the port that a virtual machine can use as its own network card.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the NIC port, followed by two zero bytes.
+ * @param port MAC address of the NIC port, as RM_GetAllNodeAddr() lists it.
  * @param address An entry of the list from RM_GetVirtualFunctionList().
  * @param properties Set `version` to 1 before the call.
  * @return RM_STATUS_OK if the record has been filled;

@@ -20,8 +20,7 @@
  * # Parameters and records
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero bytes.
- *   RM_GetAllNodeAddr() lists both.
+ * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, as RM_GetAllNodeAddr() lists it.
  * - The caller allocates all records. A function that changes settings sends the whole record. To change only some of
  *   its fields, read the record first.
  * - Fields whose names begin with "spare" are reserved. Set them to 0.
@@ -55,8 +54,8 @@ typedef struct RM_CEE_FEATURE {
     uint32_t bEnabled;
     uint32_t bWilling;   /* 1 if the port accepts the configuration of the link partner */
     uint32_t bAdvertise; /* 1 if the port advertises the feature to the link partner */
-    uint32_t bError;     /* 1 if the negotiation has failed; only in operational values */
-    uint32_t bSync;      /* 1 if the port and the link partner agree; only in operational values */
+    uint32_t bError;     /* 1 if the negotiation has failed; valid only in operational values */
+    uint32_t bSync;      /* 1 if the port and the link partner agree; valid only in operational values */
 } RM_CEE_FEATURE;
 
 /* ---- LLDP and DCBX ---- */
@@ -92,7 +91,7 @@ typedef struct RM_CEE_DCBX {
  * themselves to each other.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param lldp Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -110,7 +109,7 @@ RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
  * themselves to each other.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param lldp The record must contain all settings. So read it with RM_CNA_GetLldp(), and change it. Each field is 1
  *        for yes or 0 for no: `TxState` and `RxState` switch sending and receiving on, and the fields whose names end
  *        in "TLV" select what the messages contain.
@@ -131,7 +130,7 @@ RM_API RM_STATUS LRM_CNA_SetLldp(HBA_NAME port, const RM_CEE_LLDP* lldp);
  * (DCB).
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param dcbx Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -148,7 +147,7 @@ RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
  * its link partner, usually a switch, agree on their settings for data centre bridging (DCB).
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param dcbx The new settings. Read the record with RM_CNA_GetDcbxPortVars() first, and change only these fields:
  *        `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` is the variant of DCBX: 0 for CIN, 1 for CEE.
  * @return RM_STATUS_OK if the port has the new settings;
@@ -179,7 +178,7 @@ typedef struct RM_CEE_PFC {
  * returns only one of the two sets, and does not say which.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
  * @param selector Has no effect. Always pass CEE_OPERATIONAL.
  * @return RM_STATUS_OK if the record has been filled;
@@ -198,7 +197,7 @@ RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector
  * before frames are lost.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param pfc The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pfcAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
@@ -217,7 +216,8 @@ RM_API RM_STATUS LRM_CNA_SetPFC(HBA_NAME port, const RM_CEE_PFC* pfc);
 #define CEE_PRIORITY_GROUP_COUNT 8
 
 /* The priority groups of a port. Each of the groups 0 to 7 has priorities and a share of the bandwidth. Group 15 has
- * priorities, but no bandwidth limit. */
+ * priorities, but no bandwidth limit. Use it only if the port has the capability FEATURE_UNLIMITED_GROUP (see
+ * RM_GetHBAFeature()). */
 typedef struct RM_CEE_PG_SETTINGS {
     RM_CEE_FEATURE feature;
     uint32_t spare[4];
@@ -233,7 +233,7 @@ typedef struct RM_CEE_PG_SETTINGS {
  * share of the bandwidth.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the bitmaps have been read;
@@ -258,7 +258,7 @@ RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, 
  * other groups. To keep priorities in group 15, use RM_CNA_SetPGPriorityBitmapsExt().
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @return RM_STATUS_OK if the port has the new groups;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
@@ -273,10 +273,11 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bit
 
 /**
  * Sets which priorities belong to each priority group of a port of a remote host, including group 15. The groups 0 to 7
- * have a guaranteed share of the bandwidth. Group 15 has no bandwidth limit.
+ * have a guaranteed share of the bandwidth. Group 15 has no bandwidth limit. Use it only if the port has the capability
+ * FEATURE_UNLIMITED_GROUP (see RM_GetHBAFeature()).
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
  *        priority n. Put each priority into exactly one group. It is not documented what the adapter does with a
  *        priority that is in no group.
@@ -299,7 +300,7 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* 
  * returns only one of the two sets, and does not say which.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
  * @param selector Has no effect. Always pass CEE_OPERATIONAL.
  * @return RM_STATUS_OK if the shares have been read;
@@ -318,7 +319,7 @@ RM_API RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t
  * Ethernet priorities.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param shares 8 shares in percent, for the groups 0 to 7. Their sum must not be above 100.
  * @return RM_STATUS_OK if the port has the new shares;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the shares;
@@ -339,7 +340,7 @@ RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
  * returns only one of the two sets, and does not say which.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param groups Receives the settings of all groups.
  * @param selector Has no effect. Always pass CEE_OPERATIONAL.
  * @return RM_STATUS_OK if the record has been filled;
@@ -360,7 +361,7 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param groups The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pgAdministered`, and pass this record. `PriorityMembership` contains a bitmap for each group, in which bit n
  *        stands for priority n, and `Bandwidth` its share in percent. Both are 0 for a group that is not used.
@@ -400,7 +401,7 @@ typedef struct RM_CEE_APP_TLV {
  * priorities that its frames have.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param tlv Receives the applications. The list ends at the first entry whose `ProtocolID` is 0.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the record has been filled;
@@ -419,7 +420,7 @@ RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t sele
  * the priorities that its frames have. After a failure, the port may have lost some of its applications.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param tlv The new list of applications. The record must contain all settings. So read it with RM_CNA_GetTLV() and
  *        the selector CEE_ADMINISTERED, and change it. The `ProtocolID` of an entry is an Ethertype if
  *        `ProtocolSelector` is 0, and a TCP or UDP port if it is 1. Bit n of `PriorityBitMap` stands for priority n.
@@ -465,7 +466,7 @@ static_assert(sizeof(RM_CEE_PARAMS) == 1520 && offsetof(RM_CEE_PARAMS, defaults)
  * notification.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param params Receives the settings. Before the call, set `defaults` to one of these numbers:
  *        - 0 reads the present settings.
  *        - 1 reads settings that the remote host recommends for the port. They depend on the protocols in the port's
@@ -486,7 +487,7 @@ RM_API RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params);
  * notification. After a failure, the port may have some of the new settings.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param params Read the record with RM_CNA_GetCEE_Params() first, and change the settings in it. The port takes over
  *        `lldp`, `dcbx` and the records whose names end in "Administered".
  * @return RM_STATUS_OK if the port has the new settings;
@@ -530,7 +531,7 @@ static_assert(sizeof(RM_QCN_SETTING) == 68 && sizeof(RM_QCN_PARAMS) == 228, "tra
  * Congestion notification lets switches ask the port to send less.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param params Receives three sets of settings: `administered` are configured, `operational` are in force, and `third`
  *        are those of the link partner. In each set, `CNPVBitMap` contains the priorities with congestion notification:
  *        bit n stands for priority n.
@@ -552,7 +553,7 @@ RM_API RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params);
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param administered The new settings. First read the present settings with RM_CNA_GetQCN_Params(). Change the field
  *        `administered` of the record that you receive, and pass a pointer to this field. You can change:
  *        - `feature.bEnabled`: 1 enables congestion notification, 0 disables it.

@@ -17,8 +17,11 @@
  * # How to set up a pair
  *
  * 1. Add its entry with RM_SetAuthenticationConfigV2(), and its secrets with RM_SetAuthenticationSecret().
- * 2. Set the driver parameter enable-auth to 1 (see RM_SetDriverParam() in RmParams.h).
- * 3. Start the authentication with RM_InitiateAuthentication(), and read its result with RM_GetAuthenticationState().
+ * 2. Set the driver parameter enable-auth to 1 (see RM_SetDriverParam() in RmParams.h). To keep this setting when the
+ *    host restarts, pass SET_PARAM_GLOBAL | SET_PARAM_PERMANENT. This changes all ports of the host.
+ * 3. If RM_GetDriverParams() reads PARAM_AFTER_RESET as the `activation` of this parameter, reset the port with
+ *    RM_ResetHBA() (see RmPortControl.h).
+ * 4. Start the authentication with RM_InitiateAuthentication(), and read its result with RM_GetAuthenticationState().
  *
  * Take care: if the two sides have different settings or secrets, the port can lose its connection, and with it its
  * disks. This can happen long after the change, when the port logs in the next time.
@@ -26,13 +29,15 @@
  * # What the functions share
  *
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Only RM_GetAuthenticationState() supports
- *   ports of remote hosts. For them, all other functions return RM_STATUS_ERROR_LOCAL_ONLY.
+ *   ports of remote hosts.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - RM_STATUS_ERROR_LOCAL_ONLY means that this host does not have the port: it belongs to a remote host, or its WWPN is
+ *   wrong.
  * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED means that the port does not support DH-CHAP. Older adapters (see RmHost.h)
  *   only support a part of it: the comments of the functions say what is missing.
  * - RM_STATUS_ERROR means that a pointer is null, or that the driver has failed without a reason.
  * - The driver can refuse a request with a code of RM_DhchapStatus, or with another code from 70 to 96 whose meaning
- *   only the driver knows.
+ *   only the driver knows. Do not pass these codes to RM_StatusString(): it has no text for them, or a wrong one.
  */
 #ifndef RM_DHCHAP_H
 #define RM_DHCHAP_H
@@ -85,7 +90,7 @@ enum RM_DhchapGroup {
 typedef struct _RM_DHCHAP_CONFIG_V2 {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
-    uint16_t timeout;         /* usually 45; the driver defines the unit */
+    uint16_t timeout;         /* usually 45; the driver defines the unit and the limits */
     uint8_t mode;             /* see RM_DhchapMode */
     uint8_t flags;            /* DHCHAP_BIDIRECTIONAL or 0 */
     uint8_t typePriority[4];  /* the methods of authentication: always { 1 }, which is DH-CHAP */
@@ -191,6 +196,9 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * the next restart of the host. If this second step fails, the call still returns RM_STATUS_OK. To be sure, call
  * RM_PersistAuthenticationConfig(), which saves the remaining entries again and reports a failure.
  *
+ * The driver decides whether it also deletes the secrets of these entries. RM_GetAuthenticationSecret() shows whether a
+ * secret still exists. RM_DeleteAuthConfigObject() deletes all secrets of the adapter.
+ *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of any port of the adapter.
  * @param list The entries to delete. `count` is their number, at most DHCHAP_MAX_ENTRIES. In each entry, set only
@@ -229,14 +237,14 @@ RM_API RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
 
 /**
- * Deletes all DH-CHAP entries and secrets that are saved on an adapter. These are the settings and the passwords with
- * which the ports of the adapter and the fabric authenticate each other.
+ * Deletes all DH-CHAP entries and secrets of an adapter. These are the settings and the passwords with which the ports
+ * of the adapter and the fabric authenticate each other.
  *
  * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()).
  *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of any port of the adapter.
- * @return RM_STATUS_OK if the adapter has no saved entries and secrets any more;
+ * @return RM_STATUS_OK if the entries and secrets have been deleted;
  *         DHCHAP_STATUS_IN_USE if enable-auth is not 0 for a port of the adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP, or is an older one (before
  *         SLI-4);
@@ -245,7 +253,7 @@ RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
  */
 RM_API RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port);
 
-/** Deletes all DH-CHAP entries and secrets that an adapter of this host has saved, like RM_DeleteAuthConfigObject(). */
+/** Deletes all DH-CHAP entries and secrets of an adapter of this host, like RM_DeleteAuthConfigObject(). */
 RM_API RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port);
 
 /* ---- Secrets ---- */
@@ -312,7 +320,7 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
  * @param secrets The new secrets. With `localSecret`, the port proves its identity, and with `remoteSecret`, the remote
- *        entity does. For each secret, `length` is the number of bytes in `value`, at most 128. `kind` is
+ *        entity does. For each secret, `length` is the number of bytes in `value`, 12 to 128. `kind` is
  *        DHCHAP_SECRET_TEXT for a normal password, DHCHAP_SECRET_BINARY for other data, or DHCHAP_SECRET_NONE to keep
  *        the present secret. `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric,
  *        or the WWPN of another port.
@@ -327,7 +335,7 @@ RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const 
  * Changes the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
  * RM_SetAuthenticationSecret(). The remote entity is the fabric or another port.
  *
- * @param secrets The new secrets. For each secret, `length` is the number of bytes in `value`, at most 128. `kind` is
+ * @param secrets The new secrets. For each secret, `length` is the number of bytes in `value`, 12 to 128. `kind` is
  *        DHCHAP_SECRET_TEXT for a normal password, DHCHAP_SECRET_BINARY for other data, or DHCHAP_SECRET_NONE to keep
  *        the present secret. `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric,
  *        or the WWPN of another port.
@@ -370,11 +378,12 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
  * @param entity The remote entity: 8 bytes of 0xFF for the fabric, or the WWPN of another port.
- * @return RM_STATUS_OK if the driver has accepted the request;
- *         DHCHAP_STATUS_NOT_CONFIGURED if the port has no DH-CHAP settings or no secret for this remote entity. Add
- *         them with RM_SetAuthenticationConfigV2() and RM_SetAuthenticationSecret();
+ * @return RM_STATUS_OK if the driver has accepted the request. The authentication can still fail, for example because a
+ *         secret is missing;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if the port has no DH-CHAP settings for this remote entity. Add them with
+ *         RM_SetAuthenticationConfigV2(), and the secrets with RM_SetAuthenticationSecret();
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to a newer adapter that does not support DH-CHAP;
  *         another code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -397,7 +406,7 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
  * @return RM_STATUS_OK if the state has been read;
  *         DHCHAP_STATUS_NOT_CONFIGURED if this port and this remote entity have no settings for authentication;
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to a newer adapter that does not support DH-CHAP;
  *         RM_STATUS_ERROR if `state` is null, or if a remote host cannot be reached or does not reply;
  *         another code of the driver (70 to 96) if the driver refuses the request;
  *         or a common failure (see RmHost.h).

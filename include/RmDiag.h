@@ -11,7 +11,8 @@
  *
  * RmHost.h explains the failures that most functions share, and which adapters are "older" and "newer". If a remote
  * host does not reply, functions that start or cancel a test, read a port, control its beacon or transfer dump files
- * return RM_STATUS_ERROR, without the reason. A test may have started all the same.
+ * return RM_STATUS_ERROR, without the reason. A test may have started all the same. If the link of the port then stays
+ * down, call RM_ResetHBA() (see RmPortControl.h). An infinite test ends when you restart the management agent.
  *
  * # Tests
  *
@@ -19,13 +20,24 @@
  * at once. Each port runs one test at a time. Call RM_DiagGetResults() with the handle until the test has finished, for
  * example once a second. RM_DiagGetResultsDPort() and RM_DiagGetResultsFTR() replace it for two kinds of test.
  *
+ * RM_GetHBAFeature() reads whether a port supports a test (see RmAttributes.h):
+ * - FEATURE_POSTTEST: power-on self test.
+ * - FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_PCILOOP: internal, external and PCI loopback.
+ * - FEATURE_ECHOTEST: echo test.
+ * - FEATURE_INFINITETEST, FEATURE_PATTERNTEST: tests that run until they are canceled, and tests that send your text.
+ * - FEATURE_IS_SLI4_FC_ADAPTER: trace route. A D_Port test also needs this capability, but only the test itself shows
+ *   whether the port, its transceiver and the switch support it.
+ *
+ * Even if `stopOnError` is 0, a test ends early if it cannot succeed, for example without the loopback plug.
+ *
  * What the tests do to the disks behind the port:
  * - Loopback (also an internal one), power-on self test and D_Port test: the disks cannot be reached until the test has
  *   finished. Test such a port only if its disks are not in use, or can be reached through another port.
  * - PCI loopback, echo and trace route: the disks can be used as before.
  *
  * While a test runs, other functions for the port can fail: after 3 seconds with RM_STATUS_ERROR_HBA_BUSY, or at once
- * with RM_STATUS_ERROR_TEST_RUNNING.
+ * with RM_STATUS_ERROR_TEST_RUNNING. But a D_Port test does not keep the port busy: RM_ResetHBA() ends it, and other
+ * tests can disturb it.
  *
  * The library keeps the last 32 tests of each port. The next test takes the place of the oldest finished one, and gets
  * the same handle. RM_ExitLib() cancels all tests on ports of this host, and their handles become invalid. Tests on a
@@ -180,7 +192,7 @@ static_assert(sizeof(_RM_TDR_RESULTS) == 20, "stands in the last words of rm_dia
 typedef struct RM_DPortPhase {
     uint8_t PhaseResult; /* the adapter's code for the result of the phase */
     uint8_t Phase;       /* the adapter's code for the phase */
-    uint8_t flags;       /* DPORT_PHASE_HAS_ERRORS */
+    uint8_t flags;       /* DPORT_PHASE_HAS_ERRORS; ignore the other bits */
     uint8_t reserved;
     /* With DPORT_PHASE_HAS_ERRORS: the number of errors that the local port has detected. Otherwise the latency, whose
      * unit the adapter defines. */
@@ -330,7 +342,7 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
  * The disks behind the port cannot be reached until the test has finished.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param type The place where the data turn back:
  *        - RM_DIAG_LB_EXTERNAL: in a loopback plug, which must be in the port.
  *        - RM_DIAG_LB_INTERNAL: inside the adapter (only Fibre Channel ports).
@@ -373,12 +385,12 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
  * the port cannot be reached until the test has finished.
  *
  * @param host Pass all zeros, because only ports of this host are supported.
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param params The parameters of the test: set all fields that are not reserved. `type` selects the loopback, for
- *        example RM_DIAG_LB_INTERNAL (see RM_DiagLoopBackTestV3()). `handle` points to the variable that receives the
- *        handle. To record the counters, set `statisticsMode` to RM_DIAG_STATS_DIFFERENCE, and otherwise to
- *        RM_DIAG_STATS_NONE. For an infinite test, set `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED. The
- *        test does not need the record after the call.
+ *        example RM_DIAG_LB_INTERNAL (see RM_DiagLoopBackTestV3()). On a Fibre Channel port, every other type runs an
+ *        external loopback. `handle` points to the variable that receives the handle. To record the counters, set
+ *        `statisticsMode` to RM_DIAG_STATS_DIFFERENCE, and otherwise to RM_DIAG_STATS_NONE. For an infinite test, set
+ *        `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED. The test does not need the record after the call.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
@@ -417,7 +429,7 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  * @param infinite Pass 0. The test always ends after `cycles` cycles.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @return RM_STATUS_OK if the test has been queued. It runs in the background;
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background, and fails if the port has no trunk;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
@@ -580,7 +592,8 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  *
  * The test takes the link out of service, so the disks behind the port cannot be reached. The link comes back only when
  * RM_DiagGetResultsDPort() reports the end of the test. So call that function also after you have canceled the test.
- * The link of a port of this host also comes back when the last RM_ExitLib() stops the library, or at exit().
+ * The link of a port of this host also comes back when the last RM_ExitLib() stops the library, or at exit(). If the
+ * handle of a remote test is lost, for example because a program was killed, call RM_ResetHBA().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -605,9 +618,9 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
  * Starts the self test of a 10GBASE-T port's PHY (the chip that drives the cable), for ports of this host only.
  *
  * @param host Pass all zeros, because ports of remote hosts are not supported.
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
- * @return RM_STATUS_OK if the test has been queued. It runs in the background;
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background, and fails on a Fibre Channel port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
@@ -630,10 +643,10 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  * a record of type _RM_TDR_RESULTS.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param unused Has no effect.
- * @return RM_STATUS_OK if the test has been queued. It runs in the background;
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background, and fails on a Fibre Channel port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
@@ -739,19 +752,20 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  * @param port WWPN of the port.
  * @param handle The handle from RM_DiagDPortTest().
  * @param results Receives the record, but only if the call returns RM_STATUS_OK. `results.DiagState` is
- *        RM_DIAG_STATE_CANCELED if the test was canceled. Only the documentation of the adapter explains
- *        `OverallTestResult`. Without it, look for errors in `phases` (see RM_DPortPhase).
+ *        RM_DIAG_STATE_CANCELED if the test was canceled. Ignore any other state. Only the documentation of the adapter
+ *        explains `OverallTestResult`. Without it, look for errors in `phases` (see RM_DPortPhase).
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
  *         RM_STATUS_ERROR_HBA_BUSY if the port is in use. If the call has taken more than a minute, call again later.
- *         If it has returned at once, the port was already running another D_Port test: start a new test;
+ *         If it has returned at once, an earlier D_Port test of the port had not ended: start a new test later;
  *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no D_Port test with this handle;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED, RM_STATUS_ERROR_SFP_NOT_SUPPORTED or RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED
  *         if the adapter, its transceiver or the switch does not support the test;
- *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read;
+ *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read, or if the port has a trunk;
  *         RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE or RM_STATUS_ERROR_NO_SWITCH_CONNECTION if
  *         the port has no link to a switch;
- *         RM_STATUS_ERROR_INTERNAL_CALL if the adapter refused the test, or was reset during the test;
+ *         RM_STATUS_ERROR_INTERNAL_CALL if the adapter refused the test, as older adapters (before SLI-4) do, or if the
+ *         port was reset during the test;
  *         or a common failure (see RmHost.h). If a remote host has not replied, call again.
  */
 RM_API RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
@@ -822,7 +836,7 @@ RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
  * estimate lengths.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param nvp The velocity in percent of the speed of light, for example 70. It depends on the type of cable.
  * @return RM_STATUS_OK if the value has been set;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
@@ -1051,7 +1065,7 @@ RM_API RM_STATUS LRM_DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @return RM_STATUS_OK if the beacon has been switched;
  *         RM_STATUS_ERROR_BEACON_ONE_PORT if the beacon of another port of this adapter is on. Switch that beacon off
- *         first;
+ *         first. An older adapter (before SLI-4) can return RM_STATUS_ERROR instead;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
@@ -1170,7 +1184,8 @@ RM_API RM_STATUS LRM_SetDumpRetentionCount(HBA_NAME port, uint32_t count);
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
  * @param directory Receives the path, without a slash at its end.
- * @param size Size of `directory` in bytes. 262 bytes are enough for every path that RM_SetDumpDirectory() accepts.
+ * @param size Size of `directory` in bytes. Pass at least 262, which is enough for every path that
+ *        RM_SetDumpDirectory() accepts.
  * @return RM_STATUS_OK if the path has been copied;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `directory` is too small;
  *         or a common failure (see RmHost.h).
@@ -1258,7 +1273,8 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  * The disks behind the port of an older adapter (before SLI-4) cannot be reached while its dump is written. On a newer
  * adapter, the firmware writes the dump, and decides whether the disk traffic continues.
  *
- * The call can take minutes. RM_GetDumpFileNames() lists the new files.
+ * The call can take minutes. RM_GetDumpFileNames() lists the new files together with all others. The names contain the
+ * date and time of each dump.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -1314,7 +1330,7 @@ RM_API RM_STATUS LRM_RetrieveFATDump(void);
  * After the file has been written, the adapter deletes its own copy of the data.
  *
  * @param host Pass all zeros, because ports of remote hosts are not supported.
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such data;
@@ -1408,7 +1424,7 @@ RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void
  * Loads a VN-Tag configuration file into a converged adapter. VN-Tags mark the frames of virtual interfaces.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param info `kind` is RM_VNTAG_CONFIG_FILE, and `path` is the path of the file on this host. Only the documentation
  *        of the adapter says what the file must contain.
  * @return RM_STATUS_OK if the adapter has accepted the file;
@@ -1428,10 +1444,10 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
  * read the log itself.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param config Receives the settings. The caller need not set any field.
  * @return RM_STATUS_OK if the settings have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or if its adapter has no such settings;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
@@ -1445,7 +1461,7 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  * Changes what one module of a converged adapter's firmware logs.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param module The new settings of the module. First read the settings of all modules with
  *        RM_Get_BC_EventLogConfigDataAll(). The record that you receive has an array `modules`. Find the module by its
  *        name, `ModuleString`, change its `destinations`, and pass a pointer to its entry. Each destination has these
@@ -1457,7 +1473,7 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  *        - `PortMask` and `PCIFunctionMask`: the ports and PCI functions whose messages are written. Bit 0 stands for
  *          the first port or function, bit 1 for the second.
  * @return RM_STATUS_OK if the settings have been changed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or if its adapter has no such settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, if `destinations[0].Mode` is none of
  *         these texts, or if a mask has a bit that does not stand for a port or a PCI function;
  *         or a common failure (see RmHost.h).
@@ -1475,7 +1491,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * module writes to its log.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param level 1 turns the log off. 2 to 11 turn it on, and stand for the firmware's own levels 0, 1, 4, 5, 8, 16, 32,
  *        48, 64 and 128, in this order. Use the level that technical support asks for, because only the documentation
  *        of the adapter explains them. To restore the usual levels, call RM_Set_BC_DefaultLoggingConfig() instead.
@@ -1484,7 +1500,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
  * @param tftp 1 to set the level for the log that goes to a TFTP server, otherwise 0.
  * @return RM_STATUS_OK if the level has been set;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or if its adapter has no such settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if no destination is selected;
  *         RM_STATUS_ERROR if the level is unknown;
  *         or a common failure (see RmHost.h).
@@ -1509,9 +1525,9 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
  * Sets the log configuration of a converged adapter's firmware back to its defaults.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the defaults have been restored;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or if its adapter has no such settings;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
@@ -1527,12 +1543,12 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
  * directory of its host (see RM_GetDumpDirectoryA()).
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param mode The memory of the adapter from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR". Pass 0,
  *        unless technical support asks for another log: only the documentation of the adapter says how the logs differ.
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the dump has been written;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or not to a converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, or if its adapter has no such log;
  *         RM_STATUS_ERROR_NO_ENTITY if the adapter has no log in this memory;
  *         RM_STATUS_ERROR_INVALID_ARG if `mode` is unknown;
  *         RM_STATUS_ERROR_CREATE_DUMP if the files cannot be created;
@@ -1551,7 +1567,7 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
  * ports of this host only.
  *
  * @param host Pass all zeros, because ports of remote hosts are not supported.
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param reason Pass "dead" if the controller has failed, and otherwise "". With "dead", the call can stop the
  *        automatic core dumps of the management agent, so that the agent does not dump the same controller. The agent
  *        then writes no core dumps, for any adapter, until you restart the agent.

@@ -39,11 +39,9 @@
 typedef struct RM_FCOE_FIP_PARAMS {
     uint8_t version; /* always 1, also in a record that you fill in yourself */
     uint8_t spare[3];
-    /* FC-MAP, the first half of the port's MAC address for FCoE, most significant byte first. It always begins with
-     * 0x0E and 0xFC. */
-    uint8_t FCMap[3];
+    uint8_t FCMap[3];  /* FC-MAP, the first half of the port's MAC address for FCoE, most significant byte first */
     uint8_t VLanValid; /* 1 if VLanId contains a VLAN, otherwise 0 */
-    uint16_t VLanId;
+    uint16_t VLanId;   /* 1 to 4094 */
     uint8_t spare2[2];
 } RM_FCOE_FIP_PARAMS;
 
@@ -99,7 +97,7 @@ enum RM_FcfConnectFlag { FCF_CONNECT_FABRIC_NAME = 0x08, FCF_CONNECT_SWITCH_NAME
 
 /* An entry of a connect list: the fabric and the switch at which an FCoE port may log in. */
 typedef struct RM_FCF_CONNECT_ENTRY {
-    uint32_t flags; /* a combination of RM_FcfConnectFlag, and 0x20 if vlan_id contains a VLAN */
+    uint32_t flags; /* RM_FcfConnectFlag, 0x20 if vlan_id contains a VLAN, and bits that you can ignore */
     uint16_t vlan_id;
     uint8_t spare[2];
     HBA_NAME fabric_name; /* eight bytes 0xFF stand for any fabric */
@@ -142,10 +140,9 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  * @param port WWPN of the FCoE port.
  * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. RM_CNA_FCOE_GetFcfList() lists the names
  *        of fabrics and switches. Set a name that you do not need to eight bytes of 0xFF. For a port of this host,
- *        `numberOfEntries` can also be 0, which removes the connect list. `flags` is a combination of these numbers, or
- *        0 to allow every fabric and switch:
- *        - FCF_CONNECT_FABRIC_NAME: the port may log in only at the fabric `fabric_name`.
- *        - FCF_CONNECT_SWITCH_NAME: the port may log in only at the switch `switch_name`.
+ *        `numberOfEntries` can also be 0, which removes the connect list. `flags` is a combination of these numbers:
+ *        - FCF_CONNECT_FABRIC_NAME if `fabric_name` is the name of a fabric.
+ *        - FCF_CONNECT_SWITCH_NAME if `switch_name` is the name of a switch.
  *        - 0x20, a flag without a name: the port may log in only through the VLAN `vlan_id`.
  * @return RM_STATUS_OK if the port has the new list;
  *         RM_STATUS_ERROR_NO_FCF_ENTRY if the port belongs to a remote host and `numberOfEntries` is 0;

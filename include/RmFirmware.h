@@ -3,22 +3,17 @@
  * Firmware: checking a file, bringing it to the port's host, and downloading it to the adapter.
  *
  * Each host keeps firmware files in a directory, its repository. A file there has its original name without the
- * directory, and with "_" in place of spaces. An update checks the file, copies it to the repository of this host,
+ * directory, and with "_" in place of spaces. An update copies the file to the repository of this host, checks it,
  * sends it to the port's host, and downloads it to the adapter. Continue only while the calls return RM_STATUS_OK.
  * These four calls work for ports of this host and of remote hosts:
  *
- *     RM_VerifyFirmwareA(host, port, path);
  *     RM_ImportHBAFileA(path);
+ *     RM_VerifyFirmwareA(host, port, path);
  *     RM_SendHBAFileA(host, port, path, path);
  *     RM_DownloadFirmwareA(host, port, path, 0);
  *
- * For a port of this host, two calls are enough, because RM_LocalDownloadFirmware() takes a file in any directory:
- *
- *     RM_VerifyFirmwareA(host, port, path);
- *     RM_LocalDownloadFirmware(port, path);
- *
- * RM_DownloadFirmwareA() and LRM_DownloadFirmware() need the file in the repository. So call RM_ImportHBAFileA() before
- * them.
+ * Always call RM_ImportHBAFileA() first. Otherwise, the other calls can use an earlier file of the same name, which is
+ * still in the repository. RM_LocalDownloadFirmware() does not use the repository, but it supports only this host.
  *
  * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()). RmAttributes.h
  * describes how to compare versions. No function reads the version of a firmware file.
@@ -55,7 +50,8 @@
  *
  * The adapter cannot be updated now:
  * - RM_STATUS_ERROR_PORT_SYNC: a port of the adapter does not yet run the firmware of the last download. Call
- *   RM_ResetHBA() for each port of the adapter (its ports have the same attribute SerialNumber), then download again.
+ *   RM_ResetHBA() for each port of the adapter, then download again. RmAttributes.h describes which ports belong to the
+ *   same adapter (see SerialNumber).
  * - RM_STATUS_ERROR_DOWNLOAD_PROHIBITED: a setting of the system forbids downloads. This library cannot change it.
  * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the port does not support firmware downloads.
  * - RM_STATUS_ERROR_HBA_BUSY: the adapter has been in use for several minutes, or the process is ending.
@@ -83,12 +79,13 @@
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param path The path of the file on this host, even if the port belongs to a remote host.
+ * @param path The path of the file on this host, even if the port belongs to a remote host. Before the call, pass the
+ *        same path to RM_ImportHBAFileA(). Otherwise, the call can check an earlier file of the same name.
  * @return RM_STATUS_OK if the file fits;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters, or is damaged;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE or
- *         RM_STATUS_ERROR_FW_IMAGE_BASE if the file is damaged;
+ *         RM_STATUS_ERROR_FW_IMAGE_BASE if the file is damaged, or is for other adapters;
  *         RM_STATUS_ERROR_READING_RESOURCE or RM_STATUS_ERROR_OPENING_RESOURCE if the file is missing, cannot be read,
  *         or is damaged;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
@@ -133,7 +130,7 @@ enum RM_SraKind { SRA_AWC = 1, SRA_DWC = 2, SRA_PRG = 4, SRA_BWC = 16, SRA_FWC =
 typedef struct Sra {
     uint8_t filled;       /* always 1 */
     uint8_t Rsc_progtype; /* a value of RM_SraProgram, or 0 if the call has not found out the type of the program */
-    uint16_t Rsc_subtype; /* a value of RM_SraKind */
+    uint16_t Rsc_subtype; /* a value of RM_SraKind; for an .all file, the kind of its last part */
     uint32_t reserved : 8;
     /* An internal number for the adapters that the file is built for, or 0 if it is unknown. No function reads this
      * number for a port. So use RM_VerifyFirmwareA() to check whether the file fits a port. */
@@ -289,7 +286,7 @@ enum RM_DownloadFlag {
  * @param flags Pass 0 to wait for the result. With DOWNLOAD_NO_WAIT, the call waits for a remote host only 30 seconds,
  *        and returns RM_STATUS_ERROR_OOB_TIMEOUT if the download is still running.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is on the adapter, but does not run yet. Reboot the host;
  *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;
@@ -330,7 +327,7 @@ RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const cha
  *        directory. RM_ImportHBAFileA() copies a file to the repository, and replaces each space in its name by "_".
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is on the adapter, but does not run yet. Reboot the host;
  *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;
@@ -348,7 +345,7 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
  * @param port WWPN of the port.
  * @param path The path of the file.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware runs only after a reboot of the host;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is on the adapter, but does not run yet. Reboot the host;
  *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;

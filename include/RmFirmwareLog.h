@@ -7,7 +7,7 @@
  * writes into a memory buffer of the driver, in which new entries replace the oldest ones. RM_GetFWLog() saves the
  * content of this buffer to a file. The disk traffic of the port continues all the time.
  *
- * The driver has this buffer only if its parameter ras-fwlog-buffsize is not 0 (see RM_SetDriverParam() in RmParams.h).
+ * The driver parameter ras-fwlog-buffsize sets the size of this buffer (see RM_SetDriverParam() in RmParams.h).
  *
  * If a remote host does not reply, all functions return RM_STATUS_ERROR, without the reason.
  *
@@ -32,11 +32,12 @@
  *        pass 0.
  * @return RM_STATUS_OK if the capture has been started or stopped;
  *         RM_STATUS_ERROR_INVALID_ARG if `enable` is larger than 1, or `level` is larger than 4;
- *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running;
+ *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running. A remote host reports this
+ *         with another code;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log, because its parameter
- *         ras-fwlog-buffsize is 0 (see RM_SetDriverParam());
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log. Increase its parameter
+ *         ras-fwlog-buffsize (see RM_SetDriverParam());
  *         RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE if the capture is running, but the level
  *         cannot be stored;
  *         or a common failure (see RmHost.h).
@@ -91,8 +92,8 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log, because its parameter
- *         ras-fwlog-buffsize is 0 (see RM_SetDriverParam());
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log. Increase its parameter
+ *         ras-fwlog-buffsize (see RM_SetDriverParam());
  *         RM_STATUS_ERROR_CREATE_DUMP if the dump directory cannot be created;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be created;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written completely;

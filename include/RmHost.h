@@ -68,7 +68,8 @@
  * The library is not started (see RM_InitLib()):
  * - 1011, a code without a name: the request to a remote host was not sent.
  * - Before the first start, this host has no ports, and functions return the codes for an unknown port. After the end
- *   of the library, most functions return RM_STATUS_ERROR_HBA_BUSY or RM_STATUS_ERROR for ports of this host.
+ *   of the library, some functions still work for ports of this host. Others return RM_STATUS_ERROR_HBA_BUSY or
+ *   RM_STATUS_ERROR.
  *
  * The remote host does not accept requests from this host:
  * - RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY: the remote host accepts requests only from its management host.
@@ -101,6 +102,7 @@
  * - RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_MAILBOX_TIMEOUT: the adapter has not finished a command in
  *   time.
  * - RM_STATUS_ERROR_MAILBOX_FAILED: the adapter or its driver could not carry out a command.
+ * - RM_STATUS_ERROR_WWN_FORMAT: the port could not be opened, although its WWPN is valid. Try again later.
  *
  * An argument is not valid:
  * - RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_NULL_BUFFER: a pointer that the function needs is null.
@@ -116,7 +118,7 @@
 /* An IP address with a TCP port. */
 typedef struct _RM_IP_INFO {
     uint8_t address[16]; /* in network byte order; an IPv4 address fills the first 4 bytes */
-    uint16_t port;       /* in host byte order; 0 means the default port */
+    uint16_t port;       /* in host byte order; in the address of a host, 0 means the default port */
     uint8_t flags;       /* RM_IP_V6 and RM_IP_CIM */
     uint8_t spare;
 } RM_IP_INFO;

@@ -25,7 +25,7 @@
  * # Parameters and records
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the MAC address of the iSCSI port, followed by two zero bytes. RM_GetAllNodeAddr() lists it.
+ * - `port` is the MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * - `target` is the iSCSI name of a target, for example "iqn.2001-04.com.example:storage".
  * - The caller allocates all records. A pointer may be null only if the description of the parameter allows it.
  * - Numbers are in host byte order. Texts end with a NUL.
@@ -34,11 +34,12 @@
  *
  * # Common failures
  *
- * - RM_STATUS_ERROR_ILLEGAL_MAC: the remote host does not have an iSCSI port with this MAC address, or `host` is not
- *   the address of a remote host that runs a management agent.
+ * - RM_STATUS_ERROR_ILLEGAL_MAC: `host` is not the address of a remote host that runs a management agent, or the remote
+ *   host does not have this iSCSI port.
  * - RM_STATUS_ERROR_NOT_SUPPORTED: `port` is the WWPN of a port of this host, or the agent of the remote host does not
  *   support the request.
- * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request, for example because a value is not valid.
+ * - RM_STATUS_ERROR_MAL or RM_STATUS_ERROR_PARAM_VALUE: the remote adapter has refused the request, for example because
+ *   a value is not valid.
  * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the key to encrypt a CHAP secret. docs/installing.md describes
  *   the key file.
  * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
@@ -63,13 +64,14 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
  * proves it. With one-way CHAP, the port (the initiator) proves its identity to the target: by TargetCHAPName and
  * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
- * The library encrypts the secrets that it sends. In a record that you have read, the secrets can be missing, or still
- * encrypted. So write them into the record again before you send it. */
+ * A secret must have 12 to 16 bytes. The library encrypts the secrets that it sends. In a record that you have read,
+ * the secrets can be missing, encrypted or readable. So do not show them, and write them into the record again before
+ * you send it. */
 typedef struct _RM_ISCSI_AUTH_INFO {
     uint32_t AuthMethod; /* 0 for none, 1 for one-way CHAP, 2 for mutual CHAP */
     char InitCHAPName[512];
     char TargetCHAPName[512];
-    uint8_t InitSecret[256];   /* at most 16 bytes, then zeros; bytes behind them would be sent without encryption */
+    uint8_t InitSecret[256];   /* at most 16 bytes, then zeros; the library does not send bytes behind them */
     uint8_t TargetSecret[256]; /* at most 16 bytes, then zeros */
     uint8_t InitNameValid;     /* 1 if InitCHAPName is set */
     uint8_t TargetNameValid;   /* 1 if TargetCHAPName is set */
@@ -117,9 +119,10 @@ static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between ho
  * Reads the names of a remote iSCSI port's initiator, and its settings for logins.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param properties Receives the names of the initiator, its login options and its authentication. Ignore the CHAP
- *        secrets, because they can be missing, or encrypted. RM_iSCSI_SetInitiatorProperties() changes these settings.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param properties Receives the names of the initiator, its login options and its authentication. Do not use or show
+ *        the CHAP secrets: they can be missing, encrypted or readable. RM_iSCSI_SetInitiatorProperties() changes these
+ *        settings.
  * @param options Receives further values of the iSCSI protocol, such as the largest length of a burst. The initiator
  *        proposes these values to a target when it logs in. They cannot be changed.
  * @return RM_STATUS_OK if both records have been filled;
@@ -137,10 +140,10 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
  * Changes the names of a remote iSCSI port's initiator, and its settings for logins.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetInitiatorProperties(), and change
- *        it. If the port uses CHAP, also write the secret into `auth.TargetSecret`, at most 16 bytes and then zeros,
- *        and set `auth.TargetSecretValid` to 1, because the secret that you have read can be encrypted, or missing. For
+ *        it. If the port uses CHAP, also write the secret into `auth.TargetSecret`, 12 to 16 bytes and then zeros, and
+ *        set `auth.TargetSecretValid` to 1, because the secret that you have read can be encrypted, or missing. For
  *        mutual CHAP, do the same with `auth.InitSecret` and `auth.InitSecretValid`.
  * @return RM_STATUS_OK if the initiator has the new settings;
  *         or a common failure (see RmIscsi.h).
@@ -165,7 +168,7 @@ typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
 /* The discovery portals of a port: the addresses from which the port requests the names of targets. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
     uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of portals */
-    uint32_t max_entries; /* how many portals the port can have, as the remote host reports it */
+    uint32_t max_entries; /* how many portals the port can have; valid only after RM_STATUS_OK */
     RM_IP_INFO entries[];
 } _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
 
@@ -176,7 +179,7 @@ static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels betwe
  * the port requests the names of targets.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 128, and the number of portals after it. If the port has more than 128
  *        portals, the call cannot read any of them.
@@ -197,15 +200,15 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
  * To find the targets of the portal, call RM_iSCSI_GetTargets() with `refresh` 1.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param portal IP address and TCP port of the portal. The standard TCP port is 3260.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param portal IP address and TCP port of the portal. The TCP port must not be 0. The standard port is 3260.
  * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can be lost at a restart.
  * @param login Login options for this portal, or null to use the defaults of the port. To change only some options,
  *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
- * @param auth Authentication for this portal, or null to use the default of the port. For one-way CHAP, set
- *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid`
- *        and `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that
- *        begin with "Init".
+ * @param auth Authentication for this portal, or null to use the default of the port. Its targets can need their own
+ *        authentication (see RM_iSCSI_TargetLogin()). For one-way CHAP, set `AuthMethod` to 1, fill in `TargetCHAPName`
+ *        and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and `TargetSecretValid` to 1. For mutual CHAP,
+ *        set `AuthMethod` to 2, and also fill in the four fields that begin with "Init".
  * @return RM_STATUS_OK if the port has the new portal;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this portal;
  *         or a common failure (see RmIscsi.h).
@@ -221,8 +224,10 @@ RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* 
  * Removes a discovery portal from a remote iSCSI port. A discovery portal is the address of a storage system, from
  * which the port requests the names of targets. The call can take 60 seconds.
  *
+ * The port may keep the targets that it has found there. RM_iSCSI_RemoveTarget() removes them.
+ *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @return RM_STATUS_OK if the portal has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
@@ -238,10 +243,10 @@ RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INF
  * the address of a storage system, from which the port requests the names of targets.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
- * @param properties Receives the login options and the authentication. Ignore the CHAP secrets, because they can be
- *        missing, or encrypted.
+ * @param properties Receives the login options and the authentication. Do not use or show the CHAP secrets: they can be
+ *        missing, encrypted or readable.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -258,13 +263,13 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
  * the address of a storage system, from which the port requests the names of targets.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetSendTargetPortalProperties(), and
  *        change it. The fields of `login` are 1 for yes and 0 for no. If the port uses CHAP, also write the secret into
- *        `auth.TargetSecret`, at most 16 bytes and then zeros, and set `auth.TargetSecretValid` to 1, because the
- *        secret that you have read can be encrypted, or missing. For mutual CHAP, do the same with `auth.InitSecret`
- *        and `auth.InitSecretValid`.
+ *        `auth.TargetSecret`, 12 to 16 bytes and then zeros, and set `auth.TargetSecretValid` to 1, because the secret
+ *        that you have read can be encrypted, or missing. For mutual CHAP, do the same with `auth.InitSecret` and
+ *        `auth.InitSecretValid`.
  * @return RM_STATUS_OK if the portal has the new settings;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -323,7 +328,7 @@ typedef struct _RM_ISCSI_TARGET_PORTAL {
 /* The portals of a target. */
 typedef struct _RM_ISCSI_TARGET_PORTAL_LIST {
     uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of portals */
-    uint32_t max_entries; /* how many portals a target can have, as the remote host reports it */
+    uint32_t max_entries; /* how many portals a target can have; valid only after RM_STATUS_OK */
     _RM_ISCSI_TARGET_PORTAL entries[];
 } _RM_ISCSI_TARGET_PORTAL_LIST;
 
@@ -335,7 +340,7 @@ static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
  * in several requests, each of which can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param refresh 1 lets the port first ask its discovery portals for new targets. 0 lists the targets that the port
  *        already has.
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
@@ -353,17 +358,18 @@ RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_
  * Adds a target to a remote iSCSI port. A target is a storage system that offers disks. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param autoLogin 1 lets the port log in to the target automatically. The adapter decides whether it does so only now,
  *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
- * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
+ * @param portal IP address and TCP port at which the port reaches the target. The TCP port must not be 0. The standard
+ *        port is 3260.
  * @param login Login options for this target, or null to use the defaults of the port. To change only some options,
  *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
  * @param auth Authentication for this target, or null to use the default of the port. For one-way CHAP, set
- *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid`
- *        and `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that
- *        begin with "Init".
+ *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and
+ *        `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin
+ *        with "Init".
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
@@ -383,17 +389,18 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  * host boots. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param autoLogin 1 lets the port log in to the target automatically. The adapter decides whether it does so only now,
  *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
- * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
+ * @param portal IP address and TCP port at which the port reaches the target. The TCP port must not be 0. The standard
+ *        port is 3260.
  * @param login Login options for this target, or null to use the defaults of the port. To change only some options,
  *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
  * @param auth Authentication for this target, or null to use the default of the port. For one-way CHAP, set
- *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid`
- *        and `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that
- *        begin with "Init".
+ *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and
+ *        `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin
+ *        with "Init".
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
@@ -413,7 +420,7 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
  * use the disks of the target. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @return RM_STATUS_OK if the target has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -431,7 +438,7 @@ RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
  * how long the port waits for a target that does not respond.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Receives the state of the target, its time-out `ETO`, and the limits between which the time-out can be
  *        changed. The firmware of the adapter defines the unit of the time-out, and no function reads this unit. A
@@ -451,7 +458,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target
  * target that does not respond.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change only `ETO`, the time-out. The
  *        firmware of the adapter defines its unit, and no function reads this unit. So choose the new value in
@@ -471,9 +478,10 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target
  * Reads the authentication and the login options with which a remote iSCSI port logs in to a target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param auth Receives the authentication. Ignore the CHAP secrets, because they can be missing, or encrypted.
+ * @param auth Receives the authentication. Do not use or show the CHAP secrets: they can be missing, encrypted or
+ *        readable.
  * @param login Receives the login options.
  * @return RM_STATUS_OK if both records have been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -490,11 +498,11 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const cha
  * Changes the authentication with which a remote iSCSI port logs in to a target, the login options, or both.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param auth New authentication, or null to keep the present one. For one-way CHAP, set `AuthMethod` to 1, fill in
- *        `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid` and `TargetSecretValid` to
- *        1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin with "Init".
+ *        `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and `TargetSecretValid` to 1.
+ *        For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin with "Init".
  * @param login New login options, or null to keep the present ones. To change only some options, read the present ones
  *        with RM_iSCSI_GetTargetLoginAuthProperties() first.
  * @return RM_STATUS_OK if the target has the new settings;
@@ -515,7 +523,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
  * Lists the portals of a remote iSCSI port's target. These are the addresses at which the port can reach the target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 64, and the number of portals after it. If the target has more than 64
@@ -553,7 +561,7 @@ typedef struct _RM_ISCSI_SESSION_ID {
 /* The sessions of a port with a target. */
 typedef struct _RM_ISCSI_SESSION_LIST {
     uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of sessions */
-    uint32_t max_entries; /* how many sessions a target can have, as the remote host reports it */
+    uint32_t max_entries; /* how many sessions a target can have; valid only after RM_STATUS_OK */
     _RM_ISCSI_SESSION_ID entries[];
 } _RM_ISCSI_SESSION_LIST;
 
@@ -629,7 +637,7 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  * 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not. The adapter decides
  *        whether 0 also ends an earlier automatic login.
@@ -638,11 +646,12 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  * @param login New login options for this target, or null to keep the present ones. To change only some options, read
  *        the present ones with RM_iSCSI_GetTargetLoginAuthProperties() first.
  * @param auth New authentication for this target, or null to keep the present one. For one-way CHAP, set `AuthMethod`
- *        to 1, fill in `TargetCHAPName` and `TargetSecret` (at most 16 bytes), and set `TargetNameValid` and
+ *        to 1, fill in `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and
  *        `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin
  *        with "Init".
  * @return RM_STATUS_OK if the port has logged in;
- *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the CHAP name or the CHAP secret;
+ *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the CHAP name or the CHAP secret. The port may have
+ *         stored `auth` nevertheless, so pass the right `auth` with the next login;
  *         RM_STATUS_ERROR_NO_ENTITY if RM_iSCSI_GetTargets() does not list this target. Add it with
  *         RM_iSCSI_AddTarget();
  *         or a common failure (see RmIscsi.h).
@@ -660,7 +669,7 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
  * disks of the target. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @return RM_STATUS_OK if the session has ended;
@@ -679,7 +688,7 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
  * Lists the sessions of a remote iSCSI port with a target. Each session is a login of the port to the target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 64, and the number of sessions after it. If the target has more than 64
@@ -700,7 +709,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_IS
  * target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @param info Receives the data of the session.
@@ -720,7 +729,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, con
  * which is a storage system.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @param boots 1 if the host boots from this session, 0 if it does not. The adapter decides whether other sessions keep
@@ -775,7 +784,7 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
  * take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 512, and the number of LUNs after it. If the target has more than 512 LUNs,
@@ -796,7 +805,7 @@ RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_
  * reaches.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param lun Number of the LUN, from RM_iSCSI_GetLuns().
  * @param properties Receives texts for display to a user.
@@ -857,7 +866,7 @@ static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
  * Reads the counters of a remote iSCSI port's sessions and logins, and its last failures.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, followed by two zero bytes.
+ * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param statistics Receives the counters. The iSCSI MIB (RFC 4544) explains most of them (see
  *        _RM_ISCSI_PORT_STATISTICS).
  * @return RM_STATUS_OK if the record has been filled;

@@ -2,7 +2,7 @@
  * @file
  * Start and end of the library, versions of the installed software, and services that concern no port.
  *
- * If a function of the library fails, it may also print the reason on standard output.
+ * Functions of the library may also print messages on standard output, for example the reason of a failure.
  *
  * Only root can use the library, unless secure management is enabled (see docs/installing.md). If it is enabled, other
  * users reach the ports of this host through its management agent, at the address 127.0.0.1.

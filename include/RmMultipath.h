@@ -415,9 +415,10 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
- *        `pathCount` to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the `pathId` of the first path, which
- *        becomes the id of the route.
+ * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. If
+ *        the device already has a route, add the paths to it with RM_mplAddPathListToRoute() instead. Set `pathCount`
+ *        to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the `pathId` of the first path, which becomes the
+ *        id of the route.
  * @param control Selects the primary path, which the route uses. RM_mplSetRouteControl() can change this later. The
  *        multipath driver decides when the route uses its other paths. Set these fields:
  *        - `controlType`: MPL_CONTROL_ONE_PATH.

@@ -35,7 +35,7 @@ enum RM_WwnReadKind {
     WWN_READ_NON_VOLATILE = 1, /* the names in the flash memory of the adapter */
     WWN_READ_FACTORY = 2,      /* the names that the port had at first; they never change */
     WWN_READ_CURRENT = 3,      /* the names that the port is using */
-    WWN_READ_PENDING = 4       /* the names that the port will use after the next restart of the host */
+    WWN_READ_PENDING = 4       /* the new names after a change, which the port will use when the host has restarted */
 };
 
 /* Which names RM_ChangeWWN() changes. Volatile names last until the adapter loses power. Non-volatile ones are kept. */
@@ -92,9 +92,9 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param kind Which names are read:
+ * @param kind Which names are read. After a change, only WWN_READ_PENDING reads the new names until the host restarts.
  *        - WWN_READ_CURRENT: those that the port is using.
- *        - WWN_READ_PENDING: those that the port will use after the next restart of the host.
+ *        - WWN_READ_PENDING: those that the port will use after the restart. Without a change, there are none.
  *        - WWN_READ_FACTORY: the factory names, which never change.
  *        - WWN_READ_NON_VOLATILE: those that the flash memory of the adapter contains.
  *        - WWN_READ_VOLATILE: those that replace the non-volatile names until the adapter loses power.
@@ -139,7 +139,8 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  *         RM_STATUS_ERROR_WWN_FORMAT or RM_STATUS_ERROR_WWN_NOT_VALID if a name has an invalid format, or both are the
  *         same;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
- *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port cannot have these volatile names (see `status`);
+ *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port cannot have these volatile names (see `status`), or if other
+ *         volatile names are still waiting for the restart;
  *         RM_STATUS_ERROR_LIBKDL if the change sets or removes volatile names, but a firmware update of the adapter is
  *         incomplete. Download the whole firmware first;
  *         or a common failure (see RmNames.h).

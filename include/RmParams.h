@@ -50,7 +50,7 @@ typedef struct RM_DriverParam {
     uint32_t high; /* the largest value that is allowed */
     uint32_t defaultValue;
     /* The present value. But RM_GetDriverParamsGlobal() reads the value that the driver will have when it is loaded the
-     * next time. */
+     * next time. If only that list contains a parameter, no function reads its present value. */
     uint32_t current;
     uint16_t flags;      /* flags of RM_ParamFlag */
     uint16_t activation; /* a value of RM_ParamActivation */
@@ -63,7 +63,7 @@ static_assert(sizeof(RM_DriverParam) == 132, "travels between hosts");
 enum RM_ParamFlag {
     PARAM_OFFERED = 0x1,  /* users may change it */
     PARAM_EXCLUDED = 0x2, /* the adapter does not have the parameter */
-    PARAM_PER_PORT = 0x4, /* the parameter can be changed for a single port */
+    PARAM_PER_PORT = 0x4, /* each port has its own value of the parameter */
     PARAM_GLOBAL = 0x8,   /* the parameter can be changed for all ports of the host together */
 };
 
@@ -287,8 +287,9 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
 /* ---- Driver parameters ---- */
 
 /**
- * Lists the driver parameters that can be changed for a single port, with their present values. RM_SetDriverParam()
- * changes them.
+ * Lists the driver parameters of which each port has its own value, and reads the values of this port.
+ * RM_SetDriverParam() changes them. If `activation` is PARAM_AFTER_REBOOT or PARAM_AFTER_RELOAD, most drivers can only
+ * change the parameter for all ports of the host together.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -299,12 +300,13 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have driver parameters;
  *         RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver does not report its parameters;
+ *         RM_STATUS_ERROR_DRIVER_TYPE if another operation or a diagnostic test is using the port;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
 /**
- * Lists the driver parameters that can be changed for a single port of this host, like RM_GetDriverParams().
+ * Lists the driver parameters of a port of this host, and reads their values, like RM_GetDriverParams().
  *
  * @param count Before the call, the capacity of `params`. MAX_DRIVER_PARAMS is always sufficient. After the call, the
  *        number of parameters.
@@ -324,6 +326,7 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have driver parameters;
  *         RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver does not report its parameters;
+ *         RM_STATUS_ERROR_DRIVER_TYPE if another operation or a diagnostic test is using the port;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
@@ -341,14 +344,16 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  * Changes a driver parameter of a port, or of all ports of the host.
  *
  * A permanent change also starts a rebuild of the host's initial ramdisk, which contains a copy of the driver's
- * configuration. The rebuild continues after the call. If the host restarts earlier, the old value can come back.
+ * configuration. The rebuild continues after the call, and no function reports its end. If the host restarts earlier,
+ * the old value can come back.
  *
  * If a change of all ports fails, some of them can already have the new value.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port. With SET_PARAM_GLOBAL, any port of the host will do.
+ * @param port WWPN of the port. With SET_PARAM_GLOBAL, any port of the host that has the parameter will do.
  * @param request The name and the new value, as in "lun-queue-depth=30" or "lun-queue-depth=0x1e". The names and their
  *        limits are in the list of RM_GetDriverParams() for a port, and of RM_GetDriverParamsGlobal() for all ports.
+ *        Text after the number is ignored, so "0X1e" with a capital X means 0.
  * @param flags Which ports are changed, and for how long:
  *        - 0 changes only `port`, until the driver is loaded again.
  *        - SET_PARAM_GLOBAL changes all ports of the host, until the driver is loaded again.
@@ -356,11 +361,11 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  *        - SET_PARAM_PERMANENT changes only `port`, and keeps the change. Only drivers before version 8 support it.
  * @return RM_STATUS_OK if the parameter has been changed. A permanent change can need a restart: see `activation` in
  *         RM_GetDriverParamsGlobal();
- *         RM_STATUS_ERROR_PARAM_NAME if the driver has no such parameter;
- *         RM_STATUS_ERROR_PARAM_VALUE if `request` does not contain a number, or is null;
+ *         RM_STATUS_ERROR_PARAM_NAME if the port does not have the parameter;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `request` is null, or does not contain a number of at most 32 bits;
  *         RM_STATUS_ERROR_PARAM_RANGE if the value is outside its limits;
- *         RM_STATUS_ERROR_PARAM_NOT_DYNAMIC if the parameter cannot be changed while the driver is loaded. Use
- *         SET_PARAM_GLOBAL | SET_PARAM_PERMANENT;
+ *         RM_STATUS_ERROR_PARAM_NOT_DYNAMIC if the parameter cannot be changed while the driver is loaded: its
+ *         `activation` is PARAM_AFTER_REBOOT or PARAM_AFTER_RELOAD. Use SET_PARAM_GLOBAL | SET_PARAM_PERMANENT;
  *         RM_STATUS_ERROR_PARAM_IOCTL_SET if the driver refuses the change;
  *         RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE if the configuration file of the driver
  *         cannot be changed;

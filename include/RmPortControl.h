@@ -28,7 +28,8 @@
  *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port, for example because a firmware download to an
  *         older adapter (before SLI-4) was interrupted. Then download the whole firmware first (see
  *         RM_DownloadFirmwareA());
- *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port. But a D_Port test does
+ *         not prevent the reset, which ends the test;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support a reset;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the reset,
  *         and the port has not come back into service. Wait a minute. If the link is still down, reset the port again;

@@ -1,11 +1,12 @@
 /**
  * @file
- * Events of the adapter ports of this host. A program registers a callback for each port and type of event.
- *
- * NIC ports report changes of their link. Fibre Channel ports report:
+ * Events of the Fibre Channel and FCoE ports of this host. A program registers a callback for each port and type of
+ * event:
  * - dumps: the adapter has failed, and holds data for the analysis of the failure;
  * - temperature: the adapter has become too hot, or has cooled down;
  * - RSCNs (registered state change notifications): something has changed in the fabric.
+ *
+ * For changes of the link, use hbalist.h.
  */
 #ifndef RM_PORT_EVENTS_H
 #define RM_PORT_EVENTS_H
@@ -15,7 +16,7 @@
 /* The types of events for which a program can register a callback with RM_RegisterForAdapterPortEvents(). */
 typedef uint32_t CNA_PortEventType_s;
 enum {
-    /* The link of a NIC port has gone up or down. NIC ports have only this event, and other ports do not have it. */
+    /* Not supported: only NIC ports have this event, and the library does not find the NIC ports of this host. */
     PORT_EVENT_LINK = 0,
     /* The adapter has failed. Before the library calls the callback, it writes the internal state of the adapter (a
      * dump) into the dump directory, which RM_GetDumpDirectoryA() reads. */
@@ -71,7 +72,7 @@ enum PortEventStatus {
  * function may register and unregister callbacks.
  *
  * @param port The port that reports the event.
- * @param type PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
+ * @param type PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
  * @param data A PortEventRecord, or for PORT_EVENT_RSCN an array of _RSCN_EVENT. The library owns the data, which is
  *        valid until the function returns.
  * @param length The size of the data in bytes.
@@ -84,12 +85,10 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
  * Only one callback can be registered for the same port and type. A child process after fork() does not have the
  * registrations of its parent. End each registration before you call RM_ExitLib().
  *
- * After the first registration for PORT_EVENT_LINK, the library uses the signal SIGUSR1. The program must not use it.
- *
  * @param callback The function that receives the events. The library calls it on a thread of its own, and
  *        PortEventCallback says what it may do there.
- * @param port WWPN of the port, or for a NIC port its MAC address, followed by two zero bytes.
- * @param type Points to the type of event: PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
+ * @param port WWPN of the port.
+ * @param type Points to the type of event: PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
  * @param handle Receives a handle for RM_UnRegisterForAdapterPortEvents().
  * @return RM_STATUS_OK if the callback has been registered;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not have events of this type;
@@ -97,8 +96,6 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
  *         RM_STATUS_ERROR_INVALID_ARG if `type` or `handle` is null;
  *         PORT_EVENT_REGISTERED_ALREADY if a callback is already registered for this port and type;
  *         PORT_EVENT_INVALID if `callback` is null, or if the type is unknown;
- *         PORT_EVENT_NO_LINK_MONITOR if the system has no socket or no thread with which the library can observe the
- *         links of NIC ports. Try again later;
  *         PORT_EVENT_REFUSED_BY_DRIVER if the driver refuses the registration.
  */
 RM_API RM_STATUS RM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port,

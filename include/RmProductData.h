@@ -25,7 +25,7 @@ enum RM_VpdKind { VPD_KIND_ADAPTER = 0, VPD_KIND_FRU = 1 };
  * Reads the vital product data (VPD) of a port's adapter, for example its name, part number and serial number.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param buffer Receives the data. Allocate RM_VPD_SIZE bytes, which are always enough. The data is a row of entries.
  *        Each entry consists of a key of 2 bytes (such as "SN"), a length of 1 byte, and as many bytes of data.
  *        RM_GetNextVpdEntry() reads one entry after the other. The bytes behind the last entry are zero.
@@ -50,10 +50,10 @@ RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
  * that is exchanged as a whole if the adapter is defective.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param kind VPD_KIND_ADAPTER reads the data of the adapter, like RM_GetVPD(). VPD_KIND_FRU reads the data of the FRU,
  *        for example its serial number (SN), its part number (PN) and its firmware version (FW). Only the documentation
- *        of the adapter explains the other keys: PA, MN, DM, UU, CF, RI and FN.
+ *        of the adapter explains the other keys: PA, MN, DM, UU, CF, RI and FN. Their data can be binary.
  * @param buffer Receives the data, as a row of entries. Allocate RM_VPD_SIZE bytes, which are always enough.
  *        RM_GetNextVpdEntry() reads one entry after the other. You need not clear the buffer: the call itself writes
  *        zeros behind the last entry, and RM_GetNextVpdEntry() stops there.

@@ -20,8 +20,7 @@
  * # Parameters
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero bytes.
- *   RM_GetAllNodeAddr() lists both.
+ * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, as RM_GetAllNodeAddr() lists it.
  *
  * # Common failures
  *
@@ -234,7 +233,8 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`. The
  *        call itself does not change the record. You can change several settings in one call:
  *        - `profileId`, the profile: RM_ListProfiles() lists those of the adapter.
- *        - `mcType` of all ports, the channel mode: RM_GetChannelMgmtCNAInfo() reads which modes the adapter has.
+ *        - `mcType`, the channel mode: set the same mode for all ports. RM_GetChannelMgmtCNAInfo() reads which modes
+ *          the adapter has.
  *        - `protocol` of each function: its `flags` say which protocols it can have (see RM_CnaFunctionFlag).
  *
  *        The protocols in `config` replace those of a new profile. To use a profile with its own protocols, select it
@@ -298,7 +298,8 @@ RM_API RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count);
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `count` is the
- *        capacity before the call, and the number of profiles after it.
+ *        capacity before the call, and the number of profiles after it. The active or the configured profile can be
+ *        missing from the entries.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_MAL if the adapter belongs to this host;
@@ -321,14 +322,15 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  * @param mix The protocols that you need. Set `portCount`, and for each port `functionCount` and the protocol of each
  *        PCI function (see RM_FunctionProtocol), which is PROTOCOL_NONE for a function that you do not need. The
  *        adapter uses the first profile that has the same number of iSCSI functions, the same number of FCoE functions,
- *        and enough NIC functions. These numbers are totals for the whole adapter. RoCE functions are not counted. Null
- *        selects the profile `profileId`.
+ *        and enough NIC functions. These numbers are totals for the whole adapter. RoCE functions are not counted.
+ *        RM_GetAdapterPortConfig() reads which protocols each function can have. Null selects the profile `profileId`.
  * @param profileId The ID of a profile from RM_ListProfiles(). It is ignored if `mix` is not null.
  * @return RM_STATUS_OK if the profile has been selected;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if no profile fits `mix`;
  *         RM_STATUS_ERROR if the adapter does not have the profile `profileId`;
  *         RM_STATUS_ERROR_INVALID_ARG if `mix` contains too many ports or functions;
- *         RM_STATUS_ERROR_MAL if the adapter belongs to this host;
+ *         RM_STATUS_ERROR_MAL if the adapter refuses the protocol of a function. It may have selected another profile
+ *         nevertheless. The code also means that the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId);

@@ -10,27 +10,27 @@
 /**
  * Writes a report about the adapters of this host and of all hosts in its host list.
  *
- * The host list is the file hbahosts.lst in the installation directory (see RM_GetAppInstallDirA()). The call reads the
- * ports of all these hosts. A host that does not reply delays the call by 30 seconds or more. Values that a host does
- * not report are missing from the report, or have the text "n/a".
+ * The host list is the file hbahosts.lst in the installation directory (see RM_GetAppInstallDirA()). To add a host,
+ * call HBADisc_AddOOBHostA() (see hbadisc.h). A host that does not reply delays the report by 30 seconds or more.
+ * Values that a host does not report are missing from the report, or have the text "n/a".
  *
  * A process writes one report at a time. Another call waits until the running report has finished.
  *
  * @param fileName Path of the file, which is overwritten. If it is null or empty, the report goes to standard output.
  * @param format 1 for XML, any other value for CSV.
  * @return RM_STATUS_OK if the report has been written, also if some hosts have not replied;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened. A CSV report then goes to standard output;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written;
  *         RM_STATUS_ERROR_BUFFER_ALLOC if there is not enough memory.
  */
 RM_API RM_STATUS RM_GenerateSANReport(const char* fileName, uint32_t format);
 
 /**
- * Reads how many ports a running call of RM_GenerateSANReport() still has to read. Call this function from another
+ * Estimates how many ports a running call of RM_GenerateSANReport() still has to read. Call this function from another
  * thread, to display the progress of the report.
  *
- * @param count Receives the number of ports, or 0 if no report is running. The number has only 8 bits: 256 is reported
- *        as 0, 257 as 1.
+ * @param count Receives the number of ports, which can be too high. It is 0 while the report searches for ports, and if
+ *        no report is running. The number has only 8 bits: 256 is reported as 0, 257 as 1.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `count` is null.
  */

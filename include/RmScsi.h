@@ -152,7 +152,8 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param response Receives the list: a header of 8 bytes, and then 8 bytes for each LUN. The first 4 bytes of the
- *        header are the number of bytes after the header (big-endian).
+ *        header are the number of bytes after the header (big-endian). If `bytes` points to the 8 bytes of a LUN, the
+ *        number of this LUN is `(bytes[0] & 0x3F) << 8 | bytes[1]`.
  * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. 16384 bytes are enough for 2047 LUNs.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.

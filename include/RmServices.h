@@ -136,6 +136,9 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
 /**
  * Sets whether a host can boot from a port. The setting is used when the host starts the next time.
  *
+ * For a Fibre Channel port, this is the setting AdapterBootEnabled of RmBoot.h: whether the adapter offers its boot
+ * code. RmBoot.h also explains how to choose the disk from which the host boots.
+ *
  * RM_SetPortEnabled() does not take a port out of service while the port is enabled for booting.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
@@ -162,7 +165,7 @@ RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
  * remote hosts: for a port of this host, it always fails.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param method Despite its name, 1 enables booting from the network, and 0 disables it.
  * @param parameter Name of the boot method, for example "PXE" or "iBFT", at most 15 characters. The attribute
  *        NicHbaAttr592 of a NIC port lists the names (see RmAttributes.h). To disable booting, you can pass null. To
@@ -190,6 +193,7 @@ RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char
  *          RM_STATUS_ERROR_LINK_DOWN.
  *        - `levels` contains the levels, and `levelCount` is their number. The two bytes of a level are the lowest and
  *          the highest priority of its range. Their order is not documented: the smaller byte is the lowest priority.
+ *          For example, the level 0x203F contains the priorities from 0x20 to 0x3F.
  * @return RM_STATUS_OK if the levels have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (see RmHost.h);
  *         RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH if the switch does not support priority levels;
@@ -259,11 +263,13 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  * @param kind 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
  * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a configuration region, from 0
  *        to 32. Technical support says which address or region is needed. It has no effect for kind 3.
- * @param count Number of 32-bit words to print, at most 256. It has no effect for kind 3.
+ * @param count Number of 32-bit words to print: at most 59 of the memory, and 256 of a region. Like `id`, it has no
+ *        effect for kind 3.
  * @return RM_STATUS_OK if the data has been printed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `command` is unknown;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `kind` is unknown, or if the port belongs to a remote host;
- *         RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has never written the region;
+ *         RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has never written the region. For command 2, the result
+ *         only concerns the last region;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id,
@@ -276,7 +282,8 @@ RM_API RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command
  *        ignores `kind`, `id` and `count`.
  * @param kind 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
  * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a region, from 0 to 32.
- * @param count Number of 32-bit words to print, at most 256. Like `id`, it has no effect for kind 3.
+ * @param count Number of 32-bit words to print: at most 59 of the memory, and 256 of a region. Like `id`, it has no
+ *        effect for kind 3.
  */
 RM_API RM_STATUS LRM_SecretCommand(HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count);
 
@@ -307,7 +314,7 @@ RM_API RM_STATUS RM_UpdateTargetMode(HBA_NAME port);
  * @param host Has no effect, unless it is a CIM host (see RmCim.h).
  * @return RM_STATUS_ERROR_MAL, because this platform does not have the service;
  *         RM_STATUS_ERROR_INVALID_ARG if `module` is not the letter 'j', or if `level` is more than 6;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the library is not started;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the library has never been started;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
  */
 RM_API RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level);

@@ -124,7 +124,8 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
 /* ---- Ports ---- */
 
 /**
- * Lists the WWPNs of a host's ports. Other functions take such a WWPN to select a port.
+ * Lists the WWPNs of a host's ports. Other functions take such a WWPN to select a port. For a remote host, the list
+ * also contains NIC and iSCSI ports. In place of a WWPN, they have a MAC address and two more bytes.
  *
  * If the driver of a port of this host did not reply when the library started, the port can be missing from the list,
  * without an error. If no driver replied, the list is empty. Restart the process to search for the ports again.

@@ -6,7 +6,8 @@
  * Whether a remote host supports them depends on its agent.
  *
  * The library does not convert texts of type wchar_t: it passes on what the remote host has sent. Some hosts send texts
- * of type char in these fields. The last wchar_t of each field is always 0.
+ * of type char in these fields: then the third byte of the field is usually not 0. The last wchar_t of each field is
+ * always 0.
  *
  * Parameters that the functions share:
  * - `host` is the address of the remote host (see RmHost.h).

@@ -107,8 +107,9 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
 /**
  * Creates a virtual port like RM_VPCreate(), but generates its WWPN and its WWNN.
  *
- * The names consist of the factory WWNN of the port and a number from 1 to 255. The adapter stores which number the
- * next virtual port gets. RM_VPDelete() does not release a number. The call skips names that the fabric already has.
+ * The WWNN is the factory WWNN of the port. The WWPN consists of this WWNN and a number from 1 to 255. The adapter
+ * stores which number the next virtual port gets. RM_VPDelete() does not release a number. The call skips a WWPN that
+ * the fabric already has.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -139,8 +140,8 @@ RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRI
 RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
- * Reads the WWPN and the WWNN that RM_VPAutoGenCreate() would use next. They contain a number from 1 to 255, which the
- * adapter stores. The call does not check whether the fabric already has these names.
+ * Reads the WWPN and the WWNN that RM_VPAutoGenCreate() would use next. The WWPN contains a number from 1 to 255, which
+ * the adapter stores. The WWNN is always the same. The call does not check whether the fabric already has the WWPN.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -214,7 +215,7 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
  *        LUNs.
  * @return RM_STATUS_OK if the LUNs have been listed. But some remote hosts do not report that a list is too small. So
  *         if the list is full, repeat the call with a larger one;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then a sufficient capacity;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
  *         virtual ports;
@@ -265,7 +266,8 @@ RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPO
  * @param readiness Receives the eight bits of RM_VportReadiness. If all eight are 1, RM_VPCreate() can create a virtual
  *        port. Each bit that is 0 stands for something that the port lacks.
  * @param supported Receives 1 if the adapter supports virtual ports, or else 0.
- * @return RM_STATUS_OK if the port has been checked;
+ * @return RM_STATUS_OK if the port has been checked. If the driver has not replied, the call also returns this code,
+ *         and both results are 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported);

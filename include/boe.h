@@ -10,7 +10,9 @@
  * 1. Start the management library with RM_InitLib() (see RmLibrary.h). If the remote hosts demand a login (see
  *    RmHost.h), also call RM_AuthenticateUser().
  * 2. Create the job with BOE_CreateBatchJob().
- * 3. Add its ports with BOE_AddBatchArg().
+ * 3. Add its ports with BOE_AddBatchArg(). To write firmware to a newer adapter (see RmHost.h) or to an FCoE chip, add
+ *    only one port of the adapter. On an older adapter, each port has its own firmware, so add all ports. A card can
+ *    contain several adapters: RmAttributes.h says which ports belong to the same adapter.
  * 4. Register a callback with BOE_RegisterCallBack(). Only the callback receives the result of each port.
  * 5. Start the job with BOE_ExecuteBatchJob(), and wait until the callback receives BOE_CB_JOB_DONE.
  * 6. Close the job with BOE_CloseBatchJob().
@@ -53,10 +55,13 @@ enum BoeJobType {
 typedef struct BOE_BATCH_ARG {
     HBA_NAME hbaAddress;   /* the WWPN of the port */
     HBA_NAME proxyAddress; /* the address of the port's host (see RmHost.h); all zeros mean this host */
-    /* Only for driver parameters: any value except 0 sets them for all adapters of the host. 0 sets them for the port,
-     * which drivers from version 8 on do not support: each parameter then fails with RM_STATUS_ERROR_NOT_SUPPORTED. */
+    /* Only for driver parameters: any value except 0 sets them for all adapters of the host, so that one port of the
+     * host is enough. 0 sets them for the port, which drivers from version 8 on do not support: each parameter then
+     * fails with RM_STATUS_ERROR_NOT_SUPPORTED. */
     int32_t globalFlag;
-    char hostName[128]; /* any name, but the same for all ports of a host; BOE_LOCAL_HOST for this host */
+    /* A name by which the callback recognises the host: BOE_LOCAL_HOST for this host, and any other name for a remote
+     * host. Use the same name for all ports of a host, and different names for different hosts. */
+    char hostName[128];
 } BOE_BATCH_ARG;
 
 static_assert(sizeof(BOE_BATCH_ARG) == 148 && offsetof(BOE_BATCH_ARG, hostName) == 20, "a caller's format");
@@ -82,7 +87,9 @@ enum {
     /* Copying the firmware file to a remote host: the start, then one result. hbaAddress is all zeros. */
     BOE_CB_COPY_START = 106,
     BOE_CB_COPY_SUCCESS = 107,
-    BOE_CB_COPY_FAILED = 108, /* the job skips this host from now on, even if a later copy succeeds */
+    /* The job skips this host from now on, even if a later copy succeeds. The callback receives no results of its
+     * ports. */
+    BOE_CB_COPY_FAILED = 108,
 
     /* Setting driver parameters for a port: the start, each parameter that could not be set, then one result. In the
      * result, param.status is RM_STATUS_OK or RM_STATUS_ERROR. */
@@ -147,8 +154,9 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
  * ports, and BOE_ExecuteBatchJob() starts the job.
  *
  * The library reads the file during this call, and copies a firmware file into the repository of this host, the
- * directory in which it keeps firmware files. If the file cannot be read, the call succeeds all the same, and each port
- * fails later. Do not change or remove a firmware file before the job is closed, because the library can read it again.
+ * directory in which it keeps firmware files. If the file cannot be read, the call succeeds all the same, and the
+ * callback receives the failures later. Do not change or remove a firmware file before the job is closed, because the
+ * library can read it again.
  *
  * @param type BOE_JOB_FIRMWARE, BOE_JOB_DRIVER_PARAMS, or BOE_JOB_CHIP_FIRMWARE for the FCoE chip that some adapters
  *        have.
@@ -183,7 +191,7 @@ RM_API BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, vo
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @param port The port with its host: set all fields of the record. The library copies it.
  * @return BOE_RSLT_SUCCESS if the job has the port now;
- *         BOE_RSLT_BUSY if the job is running;
+ *         BOE_RSLT_BUSY if the job is running, or was running when it was cancelled;
  *         BOE_RSLT_ADD_JOB_FAILED if `port` is null;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
  */
@@ -201,9 +209,9 @@ RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port);
  * @param wait Whether the call waits for the end of the copies:
  *        - 0: the call returns at once. The callback receives BOE_CB_COPY_SUCCESS or BOE_CB_COPY_FAILED for each remote
  *          host, and BOE_CB_PREEXEC_DONE at the end. BOE_ExecuteBatchJob() then skips the hosts whose copy has failed.
- *        - Any other value: the call returns when all copies have ended, which can take minutes. The callback receives
- *          nothing. If a copy has failed, BOE_ExecuteBatchJob() later reports BOE_CB_FWDL_FAILED for each port of that
- *          host.
+ *        - Any other value: the call returns when all copies have ended, which can take minutes. If the job is paused,
+ *          the call also waits for the end of the pause. The callback receives nothing. If a copy has failed,
+ *          BOE_ExecuteBatchJob() later reports BOE_CB_FWDL_FAILED for each port of that host.
  * @return BOE_RSLT_SUCCESS if the copies have started, or if the call has waited for their end. Some copies can have
  *         failed;
  *         BOE_RSLT_NO_HOSTS if the job has no ports;
@@ -218,7 +226,8 @@ RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
  *
  * The callback that BOE_RegisterCallBack() has set for the job receives the result of each port, and BOE_CB_JOB_DONE at
  * the end. The first run of a firmware job also copies the firmware file to the remote hosts, unless
- * BOE_PreExecuteBatchJob() has done so. The job can run again after its end.
+ * BOE_PreExecuteBatchJob() has done so. If the file cannot be copied to a host, the callback receives
+ * BOE_CB_COPY_FAILED for this host, and no results of its ports. The job can run again after its end.
  *
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has started;
@@ -261,7 +270,8 @@ RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
  * if the callback of any job makes the call, it returns at once. To wait for the ports then, call BOE_CloseBatchJob()
  * on another thread.
  *
- * The callback of the cancelled job receives neither the results of these ports nor BOE_CB_JOB_DONE.
+ * The callback of the cancelled job receives neither the results of these ports nor BOE_CB_JOB_DONE. No other function
+ * returns these results. To be sure that such a port is up to date, write to it again with a new job.
  *
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has been cancelled;

@@ -45,8 +45,9 @@ enum HbaDiscReason {
     /* In the mask of a registration: report every event, in libportscan also cycles without a change. This flag is then
      * set in the reported reasons, too. */
     DISC_REASON_EVERY = 0x1,
-    /* A requested cycle has ended (see HBADisc_StartDiscoveryCycle()). libdaruzirurazed can also set this flag for the
-     * event that follows a call of HBADisc_DirectedDiscoveryUpdate(). */
+    /* A requested cycle (see HBADisc_StartDiscoveryCycle()) or the first cycle has ended. libdaruzirurazed can also set
+     * this flag for the first event after the start, and for the event that follows a call of
+     * HBADisc_DirectedDiscoveryUpdate(). */
     DISC_REASON_FORCED = 0x2,
     DISC_REASON_CHANGED = 0x4,  /* the list of ports has changed */
     DISC_REASON_DIRECTED = 0x8, /* a port has been read again (see HBADisc_DirectedDiscoveryUpdate()) */
@@ -75,7 +76,9 @@ typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
  * callback.
  *
  * @param callback The function to call, or null for no reports.
- * @param mask The events that the callback wants to receive: flags of HbaDiscReason, for example DISC_REASON_CHANGED.
+ * @param mask The events that the callback wants to receive: flags of HbaDiscReason, usually DISC_REASON_FORCED |
+ *        DISC_REASON_CHANGED. Without DISC_REASON_FORCED, libportscan does not report the changes that the first cycle
+ *        and requested cycles find. The callback can also receive other events, so it must check their reason.
  * @param userArgument Passed to each call of `callback`.
  */
 RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
@@ -93,8 +96,9 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
  *   started.
  *
  * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
- *        run only on request. 1 to 4 are too short, and mean the default, which is 90. The cycles for remote hosts run
- *        every 90 seconds. libdaruzirurazed ignores this value, because the daemon has its own intervals.
+ *        run only on request, except for the first one. 1 to 4 are too short, and mean the default, which is 90. The
+ *        cycles for remote hosts run every 90 seconds. libdaruzirurazed ignores this value, because the daemon has its
+ *        own intervals.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
  *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
@@ -109,7 +113,7 @@ RM_API int HBADisc_Startup(uint32_t interval);
  * - libdaruzirurazed gets the ports from the discovery daemon. It ignores all parameters.
  *
  * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
- *        run only on request. 1 to 4 are too short, and mean the default, which is 90.
+ *        run only on request, except for the first one. 1 to 4 are too short, and mean the default, which is 90.
  * @param oobInterval Seconds between two cycles that read the ports of remote hosts. The values 0 to 4 have the same
  *        meaning as for `interval`. DISC_NO_OUT_OF_BAND means that discovery does not read remote hosts.
  * @param localOnly 0 to read remote hosts as `oobInterval` says. With any other value, discovery does not read remote
@@ -124,9 +128,10 @@ RM_API int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t l
  * Ends discovery in this process, and clears its list of ports. If the library uses the discovery daemon, the daemon
  * continues to run.
  *
- * The call waits until a callback that is running has returned. After the call, the callback is not called any more.
- * Before you start discovery again, register the callback again: libdaruzirurazed, the library that uses the daemon,
- * forgets it. The call can take up to 20 seconds if adapters or remote hosts do not reply.
+ * The call waits until a callback that is running has returned. libdaruzirurazed, the library that uses the daemon,
+ * waits at most 5 seconds for this. After the call, the callback is not called any more. Before you start discovery
+ * again, register the callback again, because libdaruzirurazed forgets it. The call can take up to 20 seconds if
+ * adapters or remote hosts do not reply.
  */
 RM_API void HBADisc_Terminate(void);
 
@@ -140,11 +145,12 @@ RM_API void HBADisc_Terminate(void);
  * If a scheduled cycle is running, the call stops it first, and waits until it has stopped. The call also ends a pause
  * (see HBADisc_PauseDiscovery()).
  *
+ * Start discovery before this call. Otherwise the callback receives nothing, even if the call returns 1.
+ *
  * @return 1 if the cycles have been started;
  *         0 if no cycles have been started. If requested cycles, or the first cycles after the start of discovery, are
- *         already running, the callback receives DISC_REASON_FORCED at their end. If discovery has not been started, or
- *         the discovery daemon does not reply, the callback receives nothing. So wait for DISC_REASON_FORCED only with
- *         a time limit.
+ *         already running, the callback receives DISC_REASON_FORCED at their end. If the discovery daemon does not
+ *         reply, the callback receives nothing. So wait for DISC_REASON_FORCED only with a time limit.
  */
 RM_API int HBADisc_StartDiscoveryCycle(void);
 
@@ -214,9 +220,10 @@ enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DI
  * @param port WWPN of a port that discovery has already found.
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
  *        reads everything.
- * @return 1 if the request has been accepted. libdaruzirurazed, the library that uses the discovery daemon, also
- *         returns 1 for an unknown port;
- *         0 if discovery has not been started, if it has not found the port, or if the discovery daemon does not reply.
+ * @return 1 if the request has been accepted;
+ *         0 from libportscan if discovery has not been started, or has not found the port;
+ *         0 from libdaruzirurazed, the library that uses the discovery daemon, if the daemon does not reply. This
+ *         library accepts all other requests, also for an unknown port, or before the start of discovery.
  */
 RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
@@ -491,7 +498,7 @@ enum OobHostResult {
     OOB_HOST_INVALID = -1,     /* the text does not name a host, or has a TCP port below 1024 */
     OOB_HOST_NOT_WRITTEN = -2, /* the host list could not be written */
     OOB_HOST_LISTED = -3,      /* the host was already in the host list */
-    OOB_HOST_LOCAL = -4        /* the address belongs to this host */
+    OOB_HOST_LOCAL = -4        /* the host is this host, and its management agent has replied */
 };
 
 /* Pass this text to HBADisc_AddOOBHostA() before you add many hosts. This is optional: it adds no host, and only saves
@@ -514,7 +521,7 @@ enum OobHostResult {
  *         that uses the discovery daemon, also returns this value if the daemon on this host does not reply. To find
  *         out whether the remote host replies, call RM_GetAllNodeAddr();
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
- *         OOB_HOST_LOCAL if the address belongs to this host;
+ *         OOB_HOST_LOCAL if `host` is this host, and its management agent replies;
  *         OOB_HOST_NOT_WRITTEN if the host list cannot be written;
  *         1, a value without a name, from libportscan, the library that works without the daemon, if discovery is not
  *         running, or runs without remote hosts (see HBADisc_StartupEx()).
@@ -528,7 +535,8 @@ RM_API int HBADisc_AddOOBHostW(wchar_t* host);
  * Removes a remote host from the host list, so that discovery does not read its ports any more. When discovery next
  * reads the remote hosts, it removes these ports from the discovered ports.
  *
- * @param host IP address, as HBADisc_GetOOBHostList() reports it, not a host name.
+ * @param host IP address, as HBADisc_GetOOBHostList() reports it, not a host name. The field `hostName` of that list
+ *        shows which host has the address.
  * @return 1 if the host has been removed;
  *         another value if it was not in the list, if the list cannot be written, or if the discovery daemon on this
  *         host does not reply. To find out whether the host is still in the list, call HBADisc_GetOOBHostList().

@@ -3,8 +3,11 @@
  * Reports the discovered adapter ports to a callback, and then each change. The library is libruruvoriva.
  *
  * The library gets the ports from the discovery daemon, and keeps a list of them. Unlike the functions of hbadisc.h, it
- * reports which port has changed, and how. hbadisc.h explains discovery, its two kinds of cycles (in band and out of
- * band), the host list, and who may use the daemon.
+ * reports which port has changed, and the kind of the change (see HbaListEvent). It does not report the former values,
+ * so keep a copy of those that you want to compare.
+ *
+ * hbadisc.h explains discovery, its two kinds of cycles (in band and out of band), the host list, and who may use the
+ * daemon.
  *
  * How to use the library:
  * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
@@ -24,7 +27,8 @@
 /* ---- Events ---- */
 
 /* The events that the callback of HBAList_EnumHbas() receives. Unless noted otherwise, it receives the port as it is
- * after the change. */
+ * after the change. If several things have changed, it receives an event for each of them. The record of the first
+ * event, for example HBALIST_INFO_CHANGED, can then still contain the former targets. */
 enum HbaListEvent {
     HBALIST_ADDED = 1,        /* a port has been found; after HBAList_EnumHbas(), each known port is reported once */
     HBALIST_REMOVED = 2,      /* the port is removed from the list of known ports */
@@ -341,7 +345,7 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
  *         daemon on this host does not reply. To find out whether the remote host replies, call RM_GetAllNodeAddr(),
  *         which works without the daemon;
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
- *         OOB_HOST_LOCAL if the address belongs to this host;
+ *         OOB_HOST_LOCAL if `host` is this host, and its management agent replies;
  *         OOB_HOST_NOT_WRITTEN if the host list cannot be written.
  */
 RM_API int HBAList_AddOOBHostA(char* host, uint32_t startCycle);
@@ -373,7 +377,8 @@ RM_API int HBAList_StartAddMultipleOOBHosts(void);
  * HBALIST_REMOVED for the ports of these hosts, and for all other ports that the cycle does not find. The call takes at
  * least 2 seconds.
  *
- * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them. Null pointers are skipped.
+ * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them, not host names. The field `hostName` of that
+ *        list shows which host has the address. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
  * @return 0 if at least one host has been removed. HBAList_GetOOBHostList() shows which hosts are still in the list;
  *         1 if no host has been removed: none was in the list, or the discovery daemon does not reply.

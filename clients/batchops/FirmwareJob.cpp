@@ -1,5 +1,7 @@
 #include "clients/batchops/FirmwareJob.h"
 
+#include <algorithm>
+
 #include "RmAttributes.h"
 #include "RmChip.h"
 #include "RmFirmware.h"
@@ -29,7 +31,7 @@ void CBOE_FwDl_Job::ImportFileUnlessInRepository()
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
     m_HostList.SelectFirstEntry();
     while (CBoeHost* host = m_HostList.GetNextEntry())
-        host->copyStatus.reset();
+        host->copyStatus.clear();
 }
 
 size_t CBOE_FwDl_Job::CountRemoteHosts()
@@ -60,8 +62,10 @@ void CBOE_FwDl_Job::CopyFirmwareToRemoteHosts(bool silently)
     ImportFileUnlessInRepository();
     const size_t workers = CountRemoteHosts();
     ForEachHost(workers, [&](CBoeHost& host) {  // the lambda also receives the local host
-        if (!host.IsLocal())
-            CopyFwFile(host, silently);
+        if (host.IsLocal())
+            return;
+        host.copyStatus.clear();
+        CopyFwFile(host, silently);
     });
 }
 
@@ -71,7 +75,8 @@ void CBOE_FwDl_Job::CopyFirmwareToHostsThatLackIt()
 {
     ImportFileUnlessInRepository();  // clears copyStatus of all hosts if they need the file again
     const auto lacksFile = [](const CBoeHost& host) {
-        return !host.IsLocal() && !isExcludedFromDownload(host) && !host.copyStatus;
+        const auto needsCopy = [&](const CBoeHbaInfo& port) { return !host.copyStatus.contains(port.proxyAddress); };
+        return !host.IsLocal() && !isExcludedFromDownload(host) && std::ranges::any_of(host.GetHostData(), needsCopy);
     };
     size_t hostsWithoutFile = 0;
     m_HostList.SelectFirstEntry();
@@ -85,23 +90,30 @@ void CBOE_FwDl_Job::CopyFirmwareToHostsThatLackIt()
     });
 }
 
-// Copies the firmware file to a remote host. If silently is set, the callback receives no events for this.
+// Copies the firmware file to a remote host: to each proxyAddress of its ports that has no copyStatus yet. If silently
+// is set, the callback receives no events for this.
 void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
 {
+    const char* const file = m_FileName.c_str();
     if (!silently)
         ReportFirmwareEvent(BOE_CB_COPY_START, RM_STATUS_OK, host);
-    if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
-        return;
-    const CBoeHbaInfo& port = *host.GetHostData().begin();  // RM_SendHBAFileA() accepts any port of the host
-    const char* const file = m_FileName.c_str();
-    // RM_SendHBAFileA() sends the file that ImportFileUnlessInRepository() has imported into the repository of this
-    // host. If the import has failed, there is nothing to send.
-    const RM_STATUS status =
-        m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
-    host.copyStatus = status;
+    for (const CBoeHbaInfo& port : host.GetHostData()) {
+        if (host.copyStatus.contains(port.proxyAddress))
+            continue;
+        if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
+            return;
+        // RM_SendHBAFileA() accepts any port of the host. It sends the file that ImportFileUnlessInRepository() has
+        // imported into the repository of this host. If the import has failed, there is nothing to send.
+        host.copyStatus[port.proxyAddress] =
+            m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
+    }
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (silently || !CheckThreadExec())
         return;
+    // If several hosts have this name, and only some of them have received the file, the copy counts as successful.
+    // DoHbaDownload() then reports the failure for each port of the others.
+    const bool hasCopy = std::ranges::any_of(host.copyStatus, [](auto& copy) { return copy.second == RM_STATUS_OK; });
+    const RM_STATUS status = hasCopy ? RM_STATUS_OK : host.copyStatus[host.GetHostData().begin()->proxyAddress];
     const bool isReported = ReportFirmwareEvent(status ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, status, host);
     // Skip the host only if its failure has been reported. Otherwise DoHbaDownload() reports the failure later, for
     // each port of the host.
@@ -143,7 +155,9 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
         return;
     // If the import on this host or the copy to the remote host has failed, the repository may contain an older file of
     // the same name. So write nothing to the port.
-    const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
+    const auto copy = host.copyStatus.find(port.proxyAddress);  // the local host needs no copy, and has no copyStatus
+    const RM_STATUS statusOfCopy = copy == host.copyStatus.end() ? RM_STATUS_OK : copy->second;
+    const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : statusOfCopy;
     const bool isFileMissing = copyStatus != RM_STATUS_OK && !CanDownloadWithoutRepository(port);
     const RM_STATUS status = isFileMissing ? copyStatus : DownloadFirmware(port);
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.

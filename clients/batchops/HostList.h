@@ -2,7 +2,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <set>
 #include <string>
 
@@ -17,7 +16,8 @@ struct CBoeHbaInfo {
     bool operator<(const CBoeHbaInfo& other) const { return hbaAddress < other.hbaAddress; }
 };
 
-// A host of a batch job, with its ports. During a phase, only one worker thread uses the object, so it needs no lock.
+// A host of a batch job, with its ports. Hosts with the same name share one object, in which their ports have different
+// values of proxyAddress. During a phase, only one worker thread uses the object, so it needs no lock.
 class CBoeHost {
 public:
     explicit CBoeHost(std::string name) : m_HostName(std::move(name)) {}
@@ -30,9 +30,9 @@ public:
     void VoidDownload() { m_Void = true; }       // the job skips this host from now on
     bool DoDownload() const { return !m_Void; }  // returns false if the job skips this host
 
-    // The status of the last attempt to copy the firmware file to this host. Has no value if the file has not been
-    // copied yet, or must be copied again.
-    std::optional<RM_STATUS> copyStatus;
+    // The status of the last attempt to copy the firmware file, for each proxyAddress of the ports. An address is
+    // missing if the file has not been copied to it yet, or must be copied again.
+    std::map<HBA_NAME, RM_STATUS> copyStatus;
 
 private:
     std::string m_HostName;

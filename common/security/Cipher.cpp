@@ -252,13 +252,12 @@ RM_STATUS encryptCredentials(int direction, char* user, char* password)
 // Despite its name, this function also decrypts, if direction is CIPHER_DECRYPT.
 RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets)
 {
-    constexpr uint32_t SECRET_SIZE = 16;
     const std::pair<uint8_t*, const char*> fields[] = {{secrets.targetSecret, "target"},
                                                        {secrets.initiatorSecret, "initiator"}};
     for (auto [secret, owner] : fields) {
         if (!secret)
             continue;
-        if (RM_STATUS status = encryptOrDecryptInPlace(CIPHER_KEY_CHAP, direction, secret, SECRET_SIZE)) {
+        if (RM_STATUS status = encryptOrDecryptInPlace(CIPHER_KEY_CHAP, direction, secret, CHAP_SECRET_SIZE)) {
             trace(TRACE_DETAIL, "error: back from call to encrypt chap %s secret, status  = %x.\n", owner, status);
             return status;
         }

@@ -22,8 +22,9 @@ RM_API RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, con
 // Returns RM_STATUS_OK, RM_STATUS_ERROR_CREDENTIALS if a text is missing or too long, or RM_STATUS_ERROR_ENCRYPTION.
 RM_STATUS encryptCredentials(int direction, char* user, char* password);
 
-// Pointers to the CHAP secrets in an iSCSI request. Each secret has 16 bytes. A pointer is null if there is no such
-// secret.
+constexpr uint32_t CHAP_SECRET_SIZE = 16;  // in bytes
+// Pointers to the CHAP secrets in an iSCSI request. Each secret has CHAP_SECRET_SIZE bytes. A pointer is null if there
+// is no such secret.
 struct ChapSecrets {
     uint8_t* targetSecret;
     uint8_t* initiatorSecret;

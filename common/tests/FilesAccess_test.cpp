@@ -188,8 +188,8 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
     // script itself is checked, with its access list.
     setInstallDirectory(directory);
     constexpr Access INSTALL_DIRECTORY = {ROOT, 0777};
-    EXPECT_EQ(writeAndRunScript(SAFE, INSTALL_DIRECTORY), EXIT_STATUS);
     EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_GROUP, INSTALL_DIRECTORY), REFUSED);
+    EXPECT_EQ(writeAndRunScript(SAFE, INSTALL_DIRECTORY), EXIT_STATUS);
     ASSERT_EQ(runProgram({"/usr/bin/setfacl", "-m", "g:1234:rwx", script}), 0);
     EXPECT_EQ(runTrustedScript({script}), REFUSED);
 

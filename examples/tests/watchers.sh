@@ -32,14 +32,20 @@ expect "showports warns that this setting is missing" \
     "showports: warning: cannot read the setting of secure management, so it is off" "$(</tmp/warnings)"
 umount $settings
 
-# countUpdatedPorts FILE FAMILY VERSION...: creates a firmware file, and updates a host on which each adapter has two
-# ports. Prints how many ports updatefirmware has updated.
+# countUpdatedPorts SCENARIO FILE FAMILY VERSION...: creates a firmware file, and updates the adapters of a simulated
+# host. Prints how many ports updatefirmware has updated.
 countUpdatedPorts() {
-    simhost --scenario two_ports_each.scn -- sh -c 'makeimage "$@"; updatefirmware "$1"' sh "$@" |
+    local scenario=$1
+    shift
+    simhost --scenario "$scenario" -- sh -c 'makeimage "$@"; updatefirmware "$1"' sh "$@" |
         grep -c "the new firmware is running"
 }
-expect "updatefirmware updates each port of an older adapter" 2 "$(countUpdatedPorts /tmp/kz8.all 0xF100 2.10a3 5.40a1)"
-expect "updatefirmware updates a newer adapter only once" 1 "$(countUpdatedPorts /tmp/kz16.grp 0xE200 14.2.455.11)"
+expect "updatefirmware updates each port of an older adapter" 2 \
+    "$(countUpdatedPorts two_ports_each.scn /tmp/kz8.all 0xF100 2.10a3 5.40a1)"
+expect "updatefirmware updates a newer adapter only once" 1 \
+    "$(countUpdatedPorts two_ports_each.scn /tmp/kz16.grp 0xE200 14.2.455.11)"
+expect "updatefirmware updates both adapters of a card" 2 \
+    "$(countUpdatedPorts two_adapters_on_a_card.scn /tmp/kz16.grp 0xE200 14.2.455.11)"
 
 startProgram watchalone
 waitForText "Changes"

@@ -5,6 +5,7 @@
 #include "RmAttributes.h"
 #include "RmLibrary.h"
 #include "RmReport.h"
+#include "common/CallResults.h"
 #include "common/HexText.h"
 #include "common/LetterCase.h"
 #include "common/Settings.h"
@@ -72,6 +73,16 @@ static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
     return canRead(FEATURE_SECURE_FW_SUPPORTED) && value == 1;
 }
 
+// Returns false if the state cannot be read, for example because another process is using the port.
+static bool reportsSecureFirmwareAsEnabled(HBA_NAME host, HBA_NAME port)
+{
+    constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes
+    constexpr uint32_t ENABLED = 1;
+    AttributeBlock block(BLOCK_SIZE);
+    return block.read(RM_GetHBAAttributes, host, port) == RM_STATUS_OK &&
+           block.values().findNumber32(SecureFwState) == ENABLED;
+}
+
 // Writes to the system log that a firmware update has failed.
 jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint status, jstring pathArg)
 {
@@ -82,10 +93,11 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
         const std::string name = upperCase(formatWwn(port));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
-        // If the adapter supports secure firmware, the message always says that secure firmware is disabled. This can
-        // be wrong, but must not change, because somebody may search the log for this message.
+        // If the state is unknown, the message also says that secure firmware is disabled. This can be wrong, but must
+        // not change, because somebody may search the log for this message.
+        const bool isDisabled = supportsSecureFirmware(host, port) && !reportsSecureFirmwareAsEnabled(host, port);
         syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),
-               path.c_str(), status, reason, supportsSecureFirmware(host, port) ? "Secure Firmware is disabled." : "");
+               path.c_str(), status, reason, isDisabled ? "Secure Firmware is disabled." : "");
         return RM_STATUS_OK;
     });
 }

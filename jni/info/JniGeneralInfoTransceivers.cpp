@@ -72,9 +72,11 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
         if (trunk.portCount == 0)
             return RM_STATUS_ERROR;
 
-        // Each link has a transceiver. The links of the adapter are divided equally among its ports. The record calls a
-        // link a lane. It has space for all links of the adapter, although the port has fewer.
-        const uint32_t linksOfPort = trunk.linkCount / trunk.portCount;
+        // Each link has a transceiver. A trunk of four links contains all links of the adapter. Otherwise the links are
+        // divided equally among the ports. The record calls a link a lane. It has space for all links of the adapter,
+        // although the port can have fewer.
+        const uint32_t linksOfPort =
+            trunk.trunkMode == TRUNK_FOUR_LINKS ? trunk.linkCount : trunk.linkCount / trunk.portCount;
         const uint32_t capacity = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
         RM_TRUNKED_SFF_DATA data{.laneCount = std::min(linksOfPort, capacity)};
         uint32_t size = uint32_t(sizeof data.laneCount + capacity * sizeof(RM_SFF_DATA));

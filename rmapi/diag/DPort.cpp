@@ -195,10 +195,15 @@ static RM_STATUS endTestAfterPortReset(int board, rm_diag_results& results)
 
 static RM_STATUS endDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
+    RM_STATUS status;
     if (readStatus != RM_STATUS_OK)
-        return endTestAfterReadFailure(board, record, readStatus);
-    return wasPortReset(board, record) ? endTestAfterPortReset(board, record.results)
-                                       : endTestAfterReadingResults(board, record);
+        status = endTestAfterReadFailure(board, record, readStatus);
+    else if (wasPortReset(board, record))
+        status = endTestAfterPortReset(board, record.results);
+    else
+        status = endTestAfterReadingResults(board, record);
+    ClearInUse(board, RM_DIAG_TEST_DPORT);
+    return status;
 }
 
 std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record,
@@ -207,9 +212,20 @@ std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_
     const RM_STATUS readStatus = SC_Perform_FcoeGetDPortResults(board, &record);
     if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && unfinishedTest == UnfinishedTest::Continue)
         return std::nullopt;
-    const RM_STATUS status = endDPortTest(board, record, readStatus);
-    ClearInUse(board, RM_DIAG_TEST_DPORT);
-    return status;
+    return endDPortTest(board, record, readStatus);
+}
+
+std::optional<RM_STATUS> endDPortTestIfFinished(int board, _RM_DIAG_RESULTS_DPORT& record)
+{
+    _RM_DIAG_RESULTS_DPORT newRecord = record;
+    if (SC_Perform_FcoeGetDPortResults(board, &newRecord) != RM_STATUS_OK)
+        return std::nullopt;
+    const bool isComplete = newRecord.OverallTestResult && newRecord.NumPhases;
+    const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
+    if (!isComplete && !wasCanceled && !wasPortReset(board, newRecord))
+        return std::nullopt;
+    record = newRecord;
+    return endDPortTest(board, record, RM_STATUS_OK);
 }
 
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from)

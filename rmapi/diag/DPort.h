@@ -41,6 +41,9 @@ enum class UnfinishedTest : bool { End, Continue };
 // port. Returns std::nullopt if a running test continues (see UnfinishedTest).
 std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record,
                                                     UnfinishedTest unfinishedTest);
+// Like readResultsAndEndDPortTest(), but only ends a test that has certainly finished, was canceled, or was ended by a
+// reset of the port. If the results cannot be read, the test continues.
+std::optional<RM_STATUS> endDPortTestIfFinished(int board, _RM_DIAG_RESULTS_DPORT& record);
 
 // Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. Does not change unused
 // phase records, or fields that a D_Port test does not use.

@@ -114,6 +114,10 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     // If the port is busy, the test stays in the list, and the worker tries again at once: acquireHbaSemaphoreLong()
     // has already waited some seconds. After any other failure, the test fails.
     if (lockStatus != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test)) {
+        // A port can run only one D_Port test, and an earlier one ends only when its caller reads the results. This
+        // caller may be a program on another host that was killed.
+        if (lockStatus == RM_STATUS_OK && test->GetDiagResults().DiagTest == RM_DIAG_TEST_DPORT)
+            EndFinishedTestsOnAdapter();
         if (lockStatus == RM_STATUS_OK)
             test->Run();
         else
@@ -125,6 +129,13 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     std::lock_guard lock(m_lock);
     m_claimedTest = nullptr;
     return 1;  // the worker must look for another waiting test
+}
+
+void CRizAdapterDiagnostic::EndFinishedTestsOnAdapter()
+{
+    for (uint8_t slot = 0; slot < SLOT_COUNT; ++slot)
+        if (const Test test = FindTest(slot))
+            test->EndOnAdapterIfFinished();
 }
 
 // Returns whether a test is running on the port.

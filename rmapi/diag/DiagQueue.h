@@ -69,6 +69,7 @@ private:
     Test FindTest(uint8_t slot);
     Test ClaimNextTest();
     bool BeginTest(const Test& test);
+    void EndFinishedTestsOnAdapter();
     void RemoveFromWaitingList(const CRizDiagBase* test);
 
     int m_board = -1;

@@ -14,6 +14,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <mutex>
 #include <string>
 
@@ -47,9 +48,11 @@ public:
     virtual void CancelBeforeStart();
     // Called instead of Run() if the semaphore of the port cannot be acquired.
     virtual void FailWithoutRunning();
-    // Ends a test that continues on the adapter after Run() has returned. Most tests end before that, and need no such
-    // function.
+    // These functions end a test that continues on the adapter after Run() has returned. Most tests end before that,
+    // and need no such functions. StopOnAdapter() always ends the test. EndOnAdapterIfFinished() only ends a test that
+    // no longer runs on the adapter, and keeps its results. The caller must hold the semaphore of the port.
     virtual void StopOnAdapter() {}
+    virtual void EndOnAdapterIfFinished() {}
 
     uint32_t State() const;
     bool HasEnded() const;
@@ -226,6 +229,7 @@ public:
     void CancelBeforeStart() override;
     void FailWithoutRunning() override;
     void StopOnAdapter() override;
+    void EndOnAdapterIfFinished() override;
     bool HasEndedOnAdapter() const override { return HasEnded() && m_isFinal; }
     RM_STATUS GetDPortResults(_RM_DIAG_RESULTS_DPORT* results) override;
 
@@ -234,6 +238,8 @@ private:
     void SetFinalStatus(RM_STATUS status);
     RM_STATUS ReadResultsAndEndTest(UnfinishedTest unfinishedTest);
 
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point m_startTime;  // valid after Run() has returned
     // Guards m_record after Run() has returned, and keeps other threads from canceling a test that is being ended.
     // Acquire the semaphore of the port before this lock.
     std::mutex m_lock;

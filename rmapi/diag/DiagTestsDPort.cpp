@@ -24,6 +24,7 @@ void CRizDiagDPort::SetFinalStatus(RM_STATUS status)
 void CRizDiagDPort::PerformTest()
 {
     Diag_RunDPortTest(m_board, &m_record);
+    m_startTime = Clock::now();
     // In these states, the adapter is not running the test, and the final status is known. In all other states, the
     // test continues on the adapter.
     switch (atomicWord(m_record.results.DiagState)) {
@@ -125,4 +126,17 @@ void CRizDiagDPort::StopOnAdapter()
     // If the test cannot be ended, its mark must still be removed, because nothing else would remove the mark later.
     if (!m_isFinal && ReadResultsAndEndTest(UnfinishedTest::End) != RM_STATUS_OK)
         ClearInUse(m_board, RM_DIAG_TEST_DPORT);
+}
+
+void CRizDiagDPort::EndOnAdapterIfFinished()
+{
+    std::lock_guard lock(m_lock);
+    const bool isTestStarted = HasEnded();  // see GetDPortResults()
+    if (!isTestStarted || m_isFinal)
+        return;
+    // Shortly after the start, the results do not show yet that the test is running (see DPORT_START_PAUSE).
+    if (Clock::now() - m_startTime < std::chrono::microseconds(DPORT_START_PAUSE))
+        return;
+    if (const std::optional<RM_STATUS> status = endDPortTestIfFinished(m_board, m_record))
+        SetFinalStatus(*status);
 }

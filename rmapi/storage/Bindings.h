@@ -16,8 +16,8 @@
 RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags);
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS GetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);
-// Writes the method and the setting for automatic mapping to the configuration file, which the driver reads when it
-// starts. If `flags` contains no method, the configured method does not change. Returns:
+// Writes the method and the setting for automatic mapping to the configuration file, which drivers up to version 7 read
+// when they start. If `flags` contains no method, the configured method does not change. Returns:
 // - RM_STATUS_ERROR_INVALID_HANDLE if the port is not local
 // - RM_STATUS_ERROR_INVALID_ARG for several methods or an unknown one
 // - RM_STATUS_ERROR if the file cannot be changed, or lacks one of the settings

@@ -43,8 +43,12 @@ CtReject replyFabricPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
     reply.u16be(HEAD_LENGTH);
     reply.zeros(HEAD_LENGTH - 4);  // the 4 bytes of the tag and the length have already been written
     writeFabricObjectEntry(reply, PRIORITY_SUPPORT, levels ? SUPPORTED : 0);
-    for (uint32_t level = 1; level <= levels; ++level)
-        writeFabricObjectEntry(reply, PRIORITY_LEVEL, level << 16);
+    for (uint32_t level = 0; level < levels; ++level) {
+        // The first two bytes of the value are the limits of the range: 0 to 31, 32 to 63, 64 to 95.
+        constexpr uint32_t RANGE_SIZE = 32;
+        const uint32_t lowest = level * RANGE_SIZE, highest = lowest + RANGE_SIZE - 1;
+        writeFabricObjectEntry(reply, PRIORITY_LEVEL, lowest << 24 | highest << 16);
+    }
     return {};
 }
 

@@ -10,6 +10,7 @@ namespace {
 
 struct VirtualPortState {
     uint32_t count;
+    uint8_t lastAddress;  // the last byte of the fabric address of the newest virtual port
     VirtualPort ports[MAX_VIRTUAL_PORTS];
 };
 
@@ -48,7 +49,10 @@ bool addVirtualPort(Port& port, const VirtualPort& added)
     VirtualPortState& state = getVirtualPortState(port);
     if (state.count == MAX_VIRTUAL_PORTS)
         return false;
-    state.ports[state.count++] = added;
+    state.ports[state.count] = added;
+    // The fabric address of a virtual port differs from that of its physical port only in the last byte.
+    state.ports[state.count].fcId = (port->fcId & 0xFFFF00) | ++state.lastAddress;
+    ++state.count;
     return true;
 }
 

@@ -16,6 +16,7 @@ struct VirtualPort {
     char name[256];
     // True if the driver library has created the virtual port. The library removes only such ports.
     bool isCreatedByLibrary = false;
+    uint32_t fcId = 0;  // address in the fabric; addVirtualPort() chooses it
 };
 
 // Keep the port locked while you use these functions and their results.

@@ -67,11 +67,11 @@ uint32_t getFulfilledNpivConditions(const Port& port)
 
 void fillVirtualPortRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
 {
-    // Only the driver uses these fields. They all have different values, so that a test notices if a program confuses
-    // two of them.
+    // Except for the fabric address (`value`), only the driver uses these fields. They all have different values, so
+    // that a test notices if a program confuses two of them.
     record = {.driverBytes = {0x11, 0x12},
               .lastDriverByte = 0x13,
-              .value = 0x14151617,
+              .value = virtualPort.fcId,
               .driverByte = 0x18,
               .driverFlags = 0x19,
               .driverByte2 = 0x1A,
@@ -109,7 +109,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
         startVirtualPortLogin(port, record->wwpn);
-        fillVirtualPortRecord(port, added, *record);
+        fillVirtualPortRecord(port, *findVirtualPort(port, added.wwpn), *record);
         return KDL_OK;
     });
 }
@@ -135,9 +135,8 @@ int KDL_VPGetList(int board, KdlVportList* list)
         if (!list)
             return KDL_FAILED;
         std::vector<KdlVportEntry> entries;
-        uint32_t inventedValue = 0x2B2C2D00;  // for KdlVportEntry::value; different for each entry
         for (const VirtualPort& each : virtualPorts(port))
-            entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), inventedValue++});
+            entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), each.fcId});
         // The real function also uses 1260 bytes after the last entry. So fillList() overwrites them, and a test
         // notices if the buffer of a program is too small.
         constexpr size_t SPARE = 1260;

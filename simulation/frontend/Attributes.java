@@ -1,5 +1,5 @@
 // These classes replace classes of the real front end (see StandIn). Native methods store the attributes and statistics
-// of adapters and ports in their objects.
+// of adapters and ports in their objects. RmAttributes.h explains the attributes.
 
 class HbaAttributes extends StandIn {
     public void SetHbaAttributes(Wwn nodeWWN, String hostName, String manufacturer, String serialNumber, String model,

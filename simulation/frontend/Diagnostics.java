@@ -2,6 +2,7 @@
 // results, registers and other diagnostic data, and the settings of the event log of converged adapters.
 import java.util.ArrayList;
 
+/** `testType` is an RM_DIAG_TEST (see RmDiag.h). If `errorAction` is 1, the test stops at the first error. */
 class DiagnosticTest extends StandIn {
     public void setTestHandle(int testHandle) { store("setTestHandle", testHandle); }
 

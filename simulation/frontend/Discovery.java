@@ -2,6 +2,7 @@
 // ports and targets that the events report.
 import java.util.ArrayList;
 
+/** `eventID` is an HbaListEvent (see hbalist.h). */
 class DiscoveryEvent extends StandIn {
     public void setEventID(int eventID) { store("setEventID", eventID); }
     public void setPort(PortInfo port) { store("setPort", port); }

@@ -1,8 +1,14 @@
 import java.util.ArrayList;
 
 /**
- * Declares the native methods. The library zizuvadaz implements them. The parameter `host` is the address of a host, or
- * zero for this host. A result of type int is a status, unless the name of the method says something else.
+ * Declares the native methods. The library zizuvadaz implements them. Most of them call a function with a similar name,
+ * which a header in the folder include describes.
+ *
+ * - `host` is the address of a host, or zero for this host.
+ * - NIC and iSCSI ports have a Mac instead of a Wwn. For methods that need a Wwn, create one with the same bytes.
+ * - `ownThread` has no effect.
+ * - A result of type int is a status (see RmStatus.h and jni/support/JniSupportStatus.h), unless the method says
+ *   something else.
  */
 @SuppressWarnings("restricted")  // Java 24 and later warn about System.loadLibrary()
 class RmApiJni {
@@ -69,6 +75,7 @@ class RmApiJni {
 
     // ---- Discovery
 
+    /** Returns the `slot` for the other methods, or 20 if all slots are in use. */
     public native int JniRegisterForRmEvents();
     public native int JniUnregisterForRmEvents(int slot);
     public native int JniInitiateDiscovery(boolean localOnly, int slot);
@@ -106,6 +113,10 @@ class RmApiJni {
     public native int JniStopOOBHostRangeDiscovery();
     public native int JniGetHostRangeDiscStatistics(HostRangeDiscoveryControl control);
     public native int JniSetHostRangeDiscStatus(int status);
+    /**
+     * Adds a Host if `kind` is 0. Returns an OobHostResult (see hbadisc.h), but OOB_HOST_INVALID also if the host does
+     * not reply.
+     */
     public native int JniAddOOBHost(Object hostOrCredentials, int kind);
     public native int JniGetOOBHostList(ArrayList<OOBHost> hosts);
     public native int JniRemoveOOBHosts(ArrayList<String> hosts);
@@ -232,8 +243,13 @@ class RmApiJni {
 
     // ---- Diagnostics
 
+    /**
+     * Can return RM_STATUS_ERROR_HBA_BUSY while another test runs on the port. Returns 0 even if it cannot start this
+     * type of test, for example RM_DIAG_TEST_DPORT.
+     */
     public native int JniRunDiagTest(Wwn host, Wwn port, DiagnosticTest test);
     public native int JniGetDiagTestStatus(Wwn host, Wwn port, DiagnosticTest test);
+    /** Returns 0 even if the test could not be cancelled. JniGetDiagTestStatus() reads its state. */
     public native int JniCancelDiagTest(Wwn host, Wwn port, DiagnosticTest test);
     public native int JniGetFTRTestStatus(Wwn host, Wwn port, DiagnosticTest test);
     public native int JniRunDPortTest(Wwn host, Wwn port, DPortTest test);

@@ -67,6 +67,7 @@ class DiscoverySettings extends StandIn {
     public CIMHostCredentials getCIMHostCredentials() { return load("getCIMHostCredentials"); }
 }
 
+/** If `driverParamTemporary` is false, JniSetDriverParam() uses the flag SET_PARAM_PERMANENT (see RmParams.h). */
 class DriverParam extends StandIn {
     public void setDriverParam(String driverParamName, long driverParamValue, long defaultValue, long lowest,
         long highest, int activation, int flags, int isBoolean, boolean isHexadecimal, String help)

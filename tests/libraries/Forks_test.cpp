@@ -100,9 +100,12 @@ protected:
     bool childCanStartLibrary(const Library& library) const
     {
         return runInChild([&] {
-            const bool isUsable = library.start() == RM_STATUS_OK && library.canReadAttributes(secondPort) &&
-                                  passesLoopbackTest(library, secondPort) && canReadNames(library, secondPort) &&
-                                  canRegisterForPortEvents(library, firstPort);
+            // The child must read the list of ports again, because its parent may have been changing this list.
+            constexpr int ANY_BOARD = -1;
+            sim::resetCallCounts();
+            const bool isUsable = library.start() == RM_STATUS_OK && sim::callCount(ANY_BOARD, "InitDiagEnv") > 0 &&
+                                  library.canReadAttributes(secondPort) && passesLoopbackTest(library, secondPort) &&
+                                  canReadNames(library, secondPort) && canRegisterForPortEvents(library, firstPort);
             const bool hasEnded = isUsable && library.end() == RM_STATUS_OK && !library.canReadAttributes(secondPort);
             return hasEnded && library.start() == RM_STATUS_OK && library.canReadAttributes(secondPort);
         });

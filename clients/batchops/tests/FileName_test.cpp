@@ -124,6 +124,38 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
     EXPECT_EQ(countFileRequests(lateAgent), 2 * requestsPerCopy) << "one copy of the test itself, and one of the job";
 }
 
+TEST_F(FileNames, EachHostReceivesTheFileEvenIfAnotherHostHasTheSameName)
+{
+    constexpr HBA_NAME NAMESAKE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x10, 0, 0}};
+    const sim::TestAgent namesake(/* network */ "batch-names=10.180.0.3", /* setup */ "", "storage.scn");
+    // The repository of the host "server" already contains an older file of the same name, which must not be written.
+    const std::string olderFile = writeFirmwareFile(folder, OLDER_VERSION);
+    ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
+    ASSERT_EQ(RM_SendHBAFileA(agent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
+
+    // A third host of this name does not respond. Only its port must fail, although the job processes this port first.
+    constexpr HBA_NAME PORT_OF_SILENT_HOST = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x01, 0, 0}};
+    constexpr uint16_t UNUSED_TCP_PORT = 2000;
+    Batch batch(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, FIRST_VERSION));
+    batch.addPort("server", PORT_OF_SILENT_HOST, agent.host(UNUSED_TCP_PORT));
+    batch.addPort("server", NAMESAKE_PORT, namesake.host());
+    batch.addPort("server", REMOTE_PORT, agent.host());
+    batch.runToEnd();
+    EXPECT_THAT(batch.formatHostEvents("server"),
+                ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, withAnyFailure(FWDL_FAILED), FWDL_START, FWDL_SUCCESS,
+                            FWDL_START, FWDL_SUCCESS));
+    EXPECT_EQ(readFirmwareVersion(namesake.host(), NAMESAKE_PORT), FIRST_VERSION);
+    EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), FIRST_VERSION);
+
+    // A host that is added after the first run must also receive the file.
+    Batch secondBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(secondFolder, SECOND_VERSION));
+    secondBatch.addPort("server", NAMESAKE_PORT, namesake.host());
+    secondBatch.runToEnd();
+    secondBatch.addPort("server", REMOTE_PORT, agent.host());
+    secondBatch.runToEnd();
+    EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), SECOND_VERSION);
+}
+
 TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
 {
     // A job cannot know that two host names mean the same host. So it sends the file twice at the same time.

@@ -84,6 +84,13 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     ASSERT_EQ(modules.size(), 2);
     EXPECT_NE(modules[0]["serialNumber"], modules[1]["serialNumber"]);
 
+    // All four links of the adapter work as a trunk, and belong to its first port.
+    ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, localPort, TRUNK_FOUR_LINKS), RM_STATUS_OK);
+    ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, localPort), RM_STATUS_OK);
+    const Java allModules = createObject("ArrayList");
+    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, allModules, NEW_THREAD}), RM_STATUS_OK);
+    EXPECT_EQ(allModules.size(), 4);
+
     // The native fails for a CIM host. It must not change the list.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
     EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, ANY_THREAD}),

@@ -219,11 +219,17 @@ TEST_F(LocalInfo, LogsFailedUpdate)
     EXPECT_EQ(callNative("JniSystemLog", {LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), UNKNOWN_STATUS, "fw.grp"}),
               RM_STATUS_OK);
 
+    // When secure firmware is enabled, the log must not say that it is disabled.
+    port(DIREZOV_G6).changeSetting("secure-firmware", "1");
+    EXPECT_EQ(callNative("JniSystemLog", {LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), UNKNOWN_STATUS, "fw.grp"}),
+              RM_STATUS_OK);
+
     const auto lines = log.take();
-    ASSERT_EQ(lines.size(), 2u);
+    ASSERT_EQ(lines.size(), 3u);
     EXPECT_EQ(lines[0].level, LOG_ERR);
     EXPECT_EQ(lines[0].text,
               "Attempt to update adapter 20:01:AA:BB:CC:DD:EE:FF using image file '/tmp/%s.all' failed - "
               "error 4. Invalid Argument ");
     EXPECT_THAT(lines[1].text, testing::EndsWith("'fw.grp' failed - error 9000.  Secure Firmware is disabled."));
+    EXPECT_THAT(lines[2].text, testing::EndsWith("'fw.grp' failed - error 9000.  "));
 }

@@ -78,13 +78,12 @@ TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
     ASSERT_EQ(setPriority(PRIORITY), RM_STATUS_OK);
 
     // For each priority level of the fabric, Java receives the lowest and the highest priority, and the level itself.
-    // In the simulated fabric, the lowest priority is always 0.
     constexpr int LOW = 1, MEDIUM = 2, HIGH = 3;
     const std::vector<JavaList> expectedLevels[] = {
         {},
-        {{0, 1, MEDIUM}},
-        {{0, 1, MEDIUM}, {0, 2, HIGH}},
-        {{0, 1, LOW}, {0, 2, MEDIUM}, {0, 3, HIGH}},
+        {{0, 31, MEDIUM}},
+        {{0, 31, MEDIUM}, {32, 63, HIGH}},
+        {{0, 31, LOW}, {32, 63, MEDIUM}, {64, 95, HIGH}},
     };
     for (const std::vector<JavaList>& expected : expectedLevels) {
         SCOPED_TRACE(testing::Message() << expected.size() << " levels");

@@ -75,11 +75,11 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     EXPECT_EQ(countVirtualPorts(), 2);
 
     // Read the attributes of the first port. Its text has been cut off.
-    constexpr int FC_ID = 0x14151617;   // from the simulated driver
-    constexpr bool DRIVER_FLAG = true;  // only the driver defines what this flag means
+    const int fcId = int(adapter->fcId) + 1;  // the fabric address of the first virtual port
+    constexpr bool DRIVER_FLAG = true;        // only the driver defines what this flag means
     const Java info = createObject("VportInfo");
     ASSERT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), RM_STATUS_OK);
-    EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{FC_ID, longestText, DRIVER_FLAG}));
+    EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{fcId, longestText, DRIVER_FLAG}));
 
     // A second port with the same names is refused, before the conditions are checked.
     const Java duplicate = createSettings(GIVEN_NAMES);

@@ -172,12 +172,16 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_X86& from = x86.BootDevices[i];
         RM_BOOT_DEVICE_EFI& to = efi.BootDevices[i];
+        const bool isNewTarget = to.TargetWwpn != from.TargetWwpn;
         // The D_ID is the address of the target in the fabric. If the target is still the same, its address in the EFI
         // settings remains valid, and is not replaced.
-        if (to.TargetWwpn != from.TargetWwpn)
+        if (isNewTarget)
             to.TargetDid = from.TargetDid;
+        // The x86 settings contain only the low byte of a LUN. If this byte has not changed, the EFI settings keep
+        // their LUN, which can be larger.
+        if (isNewTarget || uint8_t(to.Lun) != from.Lun)
+            to.Lun = from.Lun;
         to.TargetWwpn = from.TargetWwpn;
-        to.Lun = from.Lun;
     }
     return writeEfiSettingsRegions(board, efi) == RM_STATUS_OK;
 }

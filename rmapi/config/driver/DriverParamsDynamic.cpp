@@ -16,12 +16,14 @@ static bool isQueueDepthRequest(const char* request)
 // returns RM_STATUS_OK without a change.
 static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, uint32_t flags, bool& isMissingOnBoard)
 {
-    RequestedParam param;
-    if (const RM_STATUS status = parseRequestAndFindParam(board, port, request, param))
-        return status;
-    isMissingOnBoard = param.record.flags & PARAM_EXCLUDED;
+    RequestedParam param{};
+    const RM_STATUS status = parseRequestAndFindParam(board, port, request, param);
+    // The driver does not list a parameter that the board does not have, or lists it with the flag PARAM_EXCLUDED.
+    isMissingOnBoard = status == RM_STATUS_ERROR_PARAM_NAME || param.record.flags & PARAM_EXCLUDED;
     if (isMissingOnBoard)
         return RM_STATUS_OK;
+    if (status != RM_STATUS_OK)
+        return status;
     if (!param.isInRange() && !param.isDefault())  // some parameters have a default value outside their limits
         return RM_STATUS_ERROR_PARAM_RANGE;
 
@@ -39,8 +41,14 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, 
 
 // Changes a parameter of all boards that have it. If none of the boards has the parameter, sets `isMissingOnAllBoards`
 // to true, and returns RM_STATUS_OK.
-static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& isMissingOnAllBoards)
+static RM_STATUS setParamOnAllBoards(HBA_NAME chosenPort, const char* request, uint32_t flags,
+                                     bool& isMissingOnAllBoards)
 {
+    // Check the request for the port that the caller has chosen, before any board is changed.
+    RequestedParam param;
+    if (const RM_STATUS status = parseRequestAndFindParam(BOARD_OF_PORT, chosenPort, request, param))
+        return status;
+
     isMissingOnAllBoards = true;
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board) {
         HBA_NAME port;
@@ -67,7 +75,7 @@ RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, ui
     // true.
     bool isMissingOnAllBoards = false;
     const RM_STATUS status = flags & SET_PARAM_GLOBAL
-                                 ? setParamOnAllBoards(request, flags, isMissingOnAllBoards)
+                                 ? setParamOnAllBoards(port, request, flags, isMissingOnAllBoards)
                                  : setParamOnBoard(BOARD_OF_PORT, port, request, flags, isMissingOnAllBoards);
     if (status == RM_STATUS_OK && isMissingOnAllBoards)
         return RM_STATUS_ERROR_PARAM_NAME;

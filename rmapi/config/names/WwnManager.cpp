@@ -132,7 +132,8 @@ NamesRead getVolatileWwns(const CRizWWN& record)
     const bool isFactoryWwpnPending = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
     if (isFactoryWwpnPending || isNamedByFabric(record))
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
-    return {record.GetVWWPN(), record.GetVWWNN(), RM_WWN_STATUS_IN_USE};
+    // GetVWWPN() can already return other names, which the port will only use after the next restart.
+    return {record.GetWWPN(), record.GetWWNN(), RM_WWN_STATUS_IN_USE};
 }
 
 RM_WWN_STATUS getOriginOfCurrentWwns(const CRizWWN& record)

@@ -3,6 +3,7 @@
 #include "rmapi/diag/DPort.h"
 
 #include "RmPortControl.h"
+#include "common/Settings.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/diag/Runs.h"
 #include "rmapi/diag/tests/DiagTest.h"
@@ -88,10 +89,11 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
         EXPECT_EQ(readDPortResults(otherHandle), RM_STATUS_ERROR_NO_SUCH_TEST) << "not a D_Port test";
     }
 
-    // The simulated adapter finishes the test after some requests for its results, and always returns these values. The
-    // test must end without a reset of the port.
+    // The simulated adapter finishes the test after some requests for its results, and returns these values. The test
+    // must end without a reset of the port.
+    m_port.changeSetting("dport-errors", "3");
     ASSERT_EQ(waitForStatus(handle), RM_STATUS_OK);
-    EXPECT_EQ(m_results.OverallTestResult, 1);
+    EXPECT_EQ(m_results.OverallTestResult, 2);
     EXPECT_EQ(m_results.NumPhases, 4);
     EXPECT_EQ(m_results.LinkDistance, 20u);
     EXPECT_EQ(m_results.phases[3].RemDetErrs, 3u);
@@ -101,6 +103,57 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
     m_results = {};
     expectFinished(handle, RM_STATUS_OK);
     EXPECT_EQ(m_results.NumPhases, 4);
+}
+
+TEST_F(DPort, CanStartAfterTestWhoseResultsNobodyHasRead)
+{
+    // A caller starts a test, and does not read its results, for example because it was killed. Each row says what then
+    // ends the test.
+    const struct {
+        const char* end;
+        bool isReset, isCanceled;
+        RM_STATUS expectedStatus;
+    } rows[] = {
+        {.end = "the adapter finishes the test", .expectedStatus = RM_STATUS_OK},
+        {.end = "the port is reset", .isReset = true, .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL},
+        {.end = "the test is canceled", .isCanceled = true, .expectedStatus = RM_STATUS_OK},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.end);
+        neverFinishDPortTests();
+        const uint32_t earlierHandle = startDPortTest();
+        waitUntilAdapterRunsTest(earlierHandle);
+        riz_usleep(DPORT_START_PAUSE);  // before this time, a new test does not end the earlier one
+        EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_HBA_BUSY) << "the earlier test is still running";
+        if (row.isReset) {
+            ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, m_name), RM_STATUS_OK);
+        }
+        if (row.isCanceled) {
+            ASSERT_EQ(cancelTest(m_port, earlierHandle), RM_STATUS_OK);
+        }
+        m_port.changeSetting("dport-questions", "0");
+
+        EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_OK);
+        // The results of the earlier test must not get lost.
+        expectFinished(earlierHandle, row.expectedStatus);
+    }
+}
+
+TEST_F(DPort, ContinuesIfSecondTestCannotReadItsResults)
+{
+    neverFinishDPortTests();
+    const uint32_t handle = startDPortTest();
+    waitUntilAdapterRunsTest(handle);
+    riz_usleep(DPORT_START_PAUSE);
+
+    // When the second test starts, the library reads the results of the first test once. This command fails.
+    sim::injectFault({.command = FCOE_GET_DPORT_RESULTS, .result = KDL_FAILED});
+    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_HBA_BUSY);
+    sim::removeAllFaults();
+
+    EXPECT_TRUE(isInDPortTest(m_port));
+    EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
+    EXPECT_EQ(countResets(), 0u);
 }
 
 TEST_F(DPort, RestoresPortWhicheverDriverCallFails)

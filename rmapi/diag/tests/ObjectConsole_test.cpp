@@ -104,17 +104,18 @@ TEST_F(ObjectConsole, RunsDPortTestStepByStep)
     const char* const LEAVE_DIAGNOSTIC_STATE = "4";
     const char* const START_TEST = "0";
     m_port.changeSetting("dport-questions", "0");  // the adapter finishes the test at once
+    m_port.changeSetting("dport-errors", "3");     // the last phase of the test has errors
 
     EXPECT_EQ(run(SET_LINK_STATE, ENTER_DIAGNOSTIC_STATE), RM_STATUS_OK);
     EXPECT_EQ(run(SET_DPORT_MODE, nullptr, START_TEST), RM_STATUS_OK);
 
-    // The results end with a table of the four phases. The last phase has an error (Err 1). So its line contains
-    // numbers of errors instead of a latency.
+    // The results end with a table of the four phases. The last phase has errors (Err 1). So its line contains numbers
+    // of errors instead of a latency.
     EXPECT_EQ(run(READ_DPORT_RESULTS), RM_STATUS_OK);
     EXPECT_THAT(m_output,
                 HasSubstr("RoundTripLatency:  4b0\n\nPass Err Phase PhaseResult PhaseLatency LocDetErrs RemDetErrs\n"));
     EXPECT_THAT(m_output, testing::EndsWith("   2   0     3           1           37\n"
-                                            "   3   1     4           1                       0          3\n"));
+                                            "   3   1     4           2                       0          3\n"));
 
     EXPECT_EQ(run(SET_LINK_STATE, LEAVE_DIAGNOSTIC_STATE), RM_STATUS_OK);
     EXPECT_TRUE(isInService(m_port));

@@ -71,6 +71,8 @@ RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME ww
 {
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(CHANGE_NAMES, host, port);
+    // Check the pointer before the request is sent, because a call that fails must not change the names.
+    request.markFailedIfNull(status, RM_STATUS_ERROR);
     request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn).send();
     return readWwnStatusFromReply(request, status);
 }
@@ -80,6 +82,7 @@ RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME ww
 RM_STATUS RRM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
     Request request(RESTORE_NAMES, host, port);
+    request.markFailedIfNull(status, RM_STATUS_ERROR);  // before the request is sent, as in RRM_ChangeWWN()
     request.writeWord(KIND, kind).send();
     return readWwnStatusFromReply(request, status);
 }

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Control.h"
 #include "simulation/adapters/Faults.h"
 #include "simulation/adapters/Scenario.h"
@@ -23,7 +24,7 @@ constexpr char USAGE[] = R"(usage: adapterctl COMMAND
 Changes the adapters of the simulated host on which it runs. BOARD is the driver's number for a port.
   link BOARD up|down|loopback|unplugged    changes the link of a port
   temperature BOARD CELSIUS [overheated]   changes the temperature of an adapter
-  dump BOARD                               lets the driver report that it has created a dump
+  dump BOARD                               lets an adapter fail, so that the driver reports a dump
   add-target BOARD WWPN [DISKS]            adds a storage port to the fabric
   remove-target BOARD WWPN                 removes a storage port from the fabric
   add-virtual-port BOARD WWPN              adds a virtual port to a port
@@ -68,12 +69,28 @@ bool setTemperature(Arguments arguments)
     return true;
 }
 
-bool sendDumpEvent(Arguments arguments)
+// Finds a function of the driver library or the HBA API. Returns null if there is no function with this name.
+void* findLibraryFunction(const char* name)
+{
+    for (const std::string& path : {std::string(sim::BUILD_DIR) + "/lib/libkdl.so", std::string("libHBAAPI.so.2")}) {
+        void* const library = dlopen(path.c_str(), RTLD_LAZY);
+        if (void* const function = library ? dlsym(library, name) : nullptr)
+            return function;
+    }
+    return nullptr;
+}
+
+bool createDump(Arguments arguments)
 {
     sim::Port* port = findPort(arguments[0]);
-    if (port)
-        sim::notifyChange(*port, sim::Change::Dump);
-    return port;
+    const auto setDumpMode = reinterpret_cast<decltype(&KDL_SetDumpEnv)>(findLibraryFunction("KDL_SetDumpEnv"));
+    if (!port || !setDumpMode)
+        return false;
+    // The firmware of a newer adapter stores a dump before the driver reports it. For an older adapter, this call
+    // fails, because the management library creates the dump.
+    setDumpMode((*port)->board, KDL_ENV_FIRMWARE_DUMP);
+    sim::notifyChange(*port, sim::Change::Dump);
+    return true;
 }
 
 bool addTarget(Arguments arguments)
@@ -175,21 +192,10 @@ bool setFaultMember(sim::Fault& fault, const std::string& key, uint32_t value)
     return false;
 }
 
-// Returns whether the driver library or the HBA API has a function with this name.
-bool doesLibraryFunctionExist(const char* name)
-{
-    for (const std::string& path : {std::string(sim::BUILD_DIR) + "/lib/libkdl.so", std::string("libHBAAPI.so.2")}) {
-        void* const library = dlopen(path.c_str(), RTLD_LAZY);
-        if (library && dlsym(library, name))
-            return true;
-    }
-    return false;
-}
-
 bool addFault(Arguments arguments)
 {
     const bool appliesToAllFunctions = !*arguments[0];
-    if (!appliesToAllFunctions && !doesLibraryFunctionExist(arguments[0]))
+    if (!appliesToAllFunctions && !findLibraryFunction(arguments[0]))
         return false;
     sim::Fault fault{.call = arguments[0]};
     for (const std::string argument : arguments.subspan(1)) {
@@ -224,7 +230,7 @@ struct Command {
 constexpr Command COMMANDS[] = {
     {"link", 2, 2, setLink},
     {"temperature", 2, 3, setTemperature},
-    {"dump", 1, 1, sendDumpEvent},
+    {"dump", 1, 1, createDump},
     {"add-target", 2, 3, addTarget},
     {"remove-target", 2, 2, removeTarget},
     {"add-virtual-port", 2, 2, addVirtualPort},

@@ -117,17 +117,20 @@ const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, handleDportTestRequest);
 // The results of a D_Port test consist of a header, and of a record for each phase of the test.
 constexpr size_t DPORT_HEADER_SIZE = 16, DPORT_PHASE_SIZE = 12;
 
-// Writes invented results for a test with this number of phases.
-void writeDportResults(std::vector<uint8_t>& content, uint8_t phaseCount)
+// Writes invented results for a test with this number of phases. If remoteErrors is not 0, the test has failed, and
+// each phase 4 reports this number of errors.
+void writeDportResults(std::vector<uint8_t>& content, uint8_t phaseCount, uint32_t remoteErrors)
 {
-    constexpr uint8_t PASSED = 1, HAS_ERROR_COUNTERS = 1;
-    constexpr struct {
+    constexpr uint8_t PASSED = 1, FAILED = 2, HAS_ERROR_COUNTERS = 1;
+    struct Phase {
         uint8_t result, phase, flags;
         uint32_t latencyOrLocalErrors, remoteErrors;
-    } PHASES[] = {
-        {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, HAS_ERROR_COUNTERS, 0, 3}};
+    };
+    const Phase lastPhase =
+        remoteErrors ? Phase{FAILED, 4, HAS_ERROR_COUNTERS, 0, remoteErrors} : Phase{PASSED, 4, 0, 60, 0};
+    const Phase phases[] = {{PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, lastPhase};
     ByteWriter out(content.data(), content.size());
-    out.u8(PASSED);
+    out.u8(remoteErrors ? FAILED : PASSED);
     out.u8(phaseCount);
     out.u16le(0);
     out.u32le(1200);  // round trip time in ns
@@ -135,7 +138,7 @@ void writeDportResults(std::vector<uint8_t>& content, uint8_t phaseCount)
     out.u16le(2112);  // frame size
     out.u16le(8);     // number of buffers
     for (uint8_t i = 0; i < phaseCount; ++i) {
-        const auto& phase = PHASES[i % std::size(PHASES)];
+        const Phase& phase = phases[i % std::size(phases)];
         out.u8(phase.result);
         out.u8(phase.phase);
         out.u8(phase.flags);
@@ -146,7 +149,7 @@ void writeDportResults(std::vector<uint8_t>& content, uint8_t phaseCount)
 }
 
 // Reports the results of a D_Port test, or CONFIG_BUSY while the test is running. The test ends after "dport-questions"
-// requests for its results.
+// requests for its results. It finds no errors, unless the setting "dport-errors" contains their number.
 uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
     if (!getAbilities(port).fibreChannel)
@@ -168,7 +171,7 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
     const auto phaseCount = static_cast<uint8_t>(port.getNumericSetting("dport-phases", DEFAULT_PHASES));
     std::vector<uint8_t> content(DPORT_HEADER_SIZE + phaseCount * DPORT_PHASE_SIZE);
     if (test.finished)  // if there was no test, the response consists of zeros
-        writeDportResults(content, phaseCount);
+        writeDportResults(content, phaseCount, port.getNumericSetting("dport-errors", 0));
     return fillResponse(command, content);
 }
 const ConfigHandler onDportResults(CONFIG_FCOE, 0x28, readDportResults);

@@ -15,14 +15,19 @@ static constexpr char USAGE[] =
     "       makeimage FILE.bwc FAMILY BOOT-VERSION\n"
     "       makeimage FILE.fwc FAMILY VERSION KEY\n"
     "       makeimage FILE.grp DEVICE VERSION [SIZE]                                 0xE200 14.2.1.7\n"
-    "       makeimage FILE.ufi BUILD VENDOR DEVICE ASIC-REVISION\n"
-    "       makeimage FILE.bin VERSION                                               for the FCoE chip\n"
+    "       makeimage FILE.ufi BUILD VENDOR DEVICE ASIC-REVISION                     '3 10.6.228.0' 0xFD1F 0x0714 17\n"
+    "       makeimage FILE.bin VERSION     (for the FCoE chip)                       0x04026105, which means 4.2a5\n"
     "       makeimage FILE.dpv NAME=VALUE...\n";
 
 template <typename T>
 static T parseNumber(const Arguments& arguments, size_t index)
 {
-    return static_cast<T>(std::stoul(arguments.at(index), nullptr, 0));
+    const std::string& text = arguments.at(index);
+    size_t length = 0;
+    const unsigned long number = std::stoul(text, &length, 0);
+    if (length != text.size())
+        throw std::invalid_argument("not a number");
+    return static_cast<T>(number);
 }
 
 // Creates a firmware file for adapters with the command interface SLI-3. USAGE lists the arguments for each extension.

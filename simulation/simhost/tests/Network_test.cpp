@@ -74,6 +74,7 @@ TEST(SimulatedNetwork, HostsCanBeStoppedWhileTheyWaitForTheirAddress)
     // stops the new host while it waits.
     constexpr int ENDED_BY_SIGNAL = 128;
     AdditionalHost newHost({"--net", "simhost-test=10.9.0.1", "--scenario", "none", "--", "true"});
+    sleep(1);  // simhost handles signals only after its start; it waits for the address for 5 seconds
     EXPECT_EQ(newHost.stop(), ENDED_BY_SIGNAL + SIGTERM);
 }
 

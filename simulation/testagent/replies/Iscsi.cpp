@@ -4,9 +4,19 @@
 #include <cstring>
 
 #include "simulation/adapters/Store.h"
-#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/converged/Functions.h"
 
 namespace agent {
+
+// On a host with converged adapters, the handlers in this file receive only requests for ports without iSCSI. Refuses
+// such a request, and returns true.
+static bool refuseOnConvergedHost(Reply& reply)
+{
+    if (pciFunctions().empty())
+        return false;
+    reply.refuseWith(RM_STATUS_ERROR_ILLEGAL_MAC);
+    return true;
+}
 
 // Request 0x301 lists the iSCSI targets, from the index at byte 8 on. The setting "iscsi-targets" of the port is their
 // number.
@@ -14,6 +24,8 @@ static void listTargets(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 17, ENTRY_SIZE = 516, INVENTED_VALUE = 0x01020304;
     constexpr uint8_t CONNECTED = 0xC0;
+    if (refuseOnConvergedHost(reply))
+        return;
     const sim::Port* port = findPort(request.name(16));
     if (!port)
         return reply.refuseWith(RM_STATUS_ERROR_INVALID_HANDLE);
@@ -39,6 +51,8 @@ static const Handler targets(0x301, listTargets);
 static void replyInitiatorSettings(const Request&, Reply& reply)
 {
     constexpr size_t OPTIONS = 8, OPTIONS_SIZE = 29, INITIATOR = 44, INITIATOR_SIZE = 2316;
+    if (refuseOnConvergedHost(reply))
+        return;
     reply.writeZeros(OPTIONS, OPTIONS_SIZE);
     reply.writeNumber(OPTIONS + 4, 8);  // maximum number of connections in a session
     reply.writeZeros(INITIATOR, INITIATOR_SIZE);

@@ -470,11 +470,12 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_EQ(results.OverallTestResult, UNCHANGED);
 
-    // The simulated adapter always returns the results below. The D_Port test has four phases. So the function must not
-    // change the data of a fifth phase in the record.
+    // The D_Port test has four phases. So the function must not change the data of a fifth phase in the record. The
+    // last phase has errors.
+    port.changeSetting("dport-errors", "3");
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);
     EXPECT_EQ(results.results.TrunkLink, 0x5A5A5A5Au) << "the function must not write the first part of the record";
-    EXPECT_EQ(results.OverallTestResult, 1);
+    EXPECT_EQ(results.OverallTestResult, 2);
     EXPECT_EQ(results.NumPhases, 4);
     EXPECT_EQ(results.RoundTripLatency, 1200u);
     EXPECT_EQ(results.LinkDistance, 20u);

@@ -44,8 +44,14 @@ protected:
         return results;
     }
 
-    sim::TestAgent agent{"rm-diag=10.73.0.2",
-                         "adapterctl set " + std::to_string(port(PELLIX)->board) + " loop-map 'EF E8 01'"};
+    // Returns the command that changes a setting of a port on the remote host.
+    static std::string formatSetCommand(uint16_t deviceId, const std::string& setting)
+    {
+        return "adapterctl set " + std::to_string(port(deviceId)->board) + " " + setting;
+    }
+
+    sim::TestAgent agent{"rm-diag=10.73.0.2", formatSetCommand(PELLIX, "loop-map 'EF E8 01'") + " && " +
+                                                  formatSetCommand(DIREZOV_G6, "dport-errors 3")};
     const HBA_NAME host = agent.host();
     uint32_t handle = 0;  // identifies the test that was started last
 };
@@ -135,7 +141,7 @@ TEST_F(RemoteDiagnostics, RestoreLinkAfterDPortTest)
         [&] { return RM_DiagGetResultsDPort(host, port, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
     EXPECT_EQ(RM_DiagGetResultsDPort(host, port, handle, &results), RM_STATUS_OK);
 
-    // The simulated adapter always reports these results.
+    // The last phase has errors, because the remote port has the setting "dport-errors".
     EXPECT_EQ(results.NumPhases, 4);
     EXPECT_EQ(results.LinkDistance, 20u);
     EXPECT_EQ(results.phases[3].RemDetErrs, 3u);

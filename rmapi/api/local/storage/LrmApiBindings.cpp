@@ -44,6 +44,8 @@ RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support)
         // Drivers for Linux have one of these two types. So this case does not happen, and its status does not matter.
         if (driverType != LINUX_UP_TO_7 && driverType != LINUX_FROM_8)
             return RM_STATUS_OK;
+        // Only drivers up to version 7 read the file that this function changes. For later drivers, RmBindings.h says
+        // what callers should use instead.
         return SetLinuxBindingSupport(handle, port, support);
     });
 }

@@ -205,6 +205,25 @@ TEST_F(BootSettings, X86SettingsReplaceTheDidOfAnEfiDeviceOnlyIfTheTargetIsNew)
     EXPECT_EQ(efi.BootDevices[1].TargetDid, 0x0A0BE4u) << "the new D_ID, because the target is new";
 }
 
+TEST_F(BootSettings, X86SettingsReplaceAnEfiLunAbove255OnlyIfItHasChanged)
+{
+    const sim::Port& port = this->port(PELLIX);
+    RM_BOOT_PARAMS_EFI efi = sampleEfi();
+    efi.BootDevices[0] = efi.BootDevices[1] = efi.BootDevices[2] = {.TargetWwpn = TARGET_A, .Lun = 300};
+    ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
+
+    // The x86 settings contain only the low byte of the LUNs. The first device does not change.
+    RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
+    x86.BootDevices[1].Lun = 5;
+    x86.BootDevices[2].TargetWwpn = TARGET_B;
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
+
+    efi = read(RM_GetBootParamsEFI, port);
+    EXPECT_EQ(efi.BootDevices[0].Lun, 300u);
+    EXPECT_EQ(efi.BootDevices[1].Lun, 5u);
+    EXPECT_EQ(efi.BootDevices[2].Lun, 300u & 0xFF) << "the LUN of the new target";
+}
+
 TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
 {
     const sim::Port& port = this->port(DIREZOV_G5);

@@ -178,6 +178,16 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
     EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 30u);
     EXPECT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=19", SET_PARAM_GLOBAL), RM_STATUS_OK);
     EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 19u);
+
+    // Older adapters do not have this parameter. The request changes it for all ports that have it.
+    const HBA_NAME portWithoutParam = wwpnOf(this->port(PELLIX));
+    EXPECT_EQ(readCurrentValue(this->port(PELLIX), "ras-fwlog-level"), NO_SUCH_PARAM);
+    EXPECT_EQ(SetDriverParam(wwpnOf(port), "ras-fwlog-level=2", SET_PARAM_GLOBAL), RM_STATUS_OK);
+    EXPECT_EQ(readCurrentValue(port, "ras-fwlog-level"), 2u);
+    EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "ras-fwlog-level"), 2u);
+    // If the caller chooses a port without this parameter, the request fails, and changes no port.
+    EXPECT_EQ(SetDriverParam(portWithoutParam, "ras-fwlog-level=3", SET_PARAM_GLOBAL), RM_STATUS_ERROR_PARAM_NAME);
+    EXPECT_EQ(readCurrentValue(port, "ras-fwlog-level"), 2u);
 }
 
 // Returns the line of FRFC_CONF_FILE that sets a parameter. `driver` is "frfc" for all ports, or for example "frfc1"
@@ -236,7 +246,7 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
 
     // Run each row of the table with each parameter that the driver lists for this port.
     constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
-    const sim::Port &port = this->port(DIREZOV_G5), &oldestPort = this->port(PELLIX);
+    const sim::Port& port = this->port(DIREZOV_G5);
     const std::string driverInstance = std::to_string(sim::getDriverInstance(port));
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
@@ -248,11 +258,8 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
         int testedParams = 0;
         for (const RM_DriverParam& param : std::span(params, count)) {
             SCOPED_TRACE(param.name);
-            // Only parameters that all adapters have can be changed for all ports. The oldest adapter has the fewest
-            // parameters.
-            const bool canBeGlobal = readCurrentValue(oldestPort, param.name) != NO_SUCH_PARAM;
             const bool isMissing = param.flags & PARAM_EXCLUDED;  // listed, but the adapter does not have it
-            if (isMissing || (row.flags == ALL_PORTS && !canBeGlobal))
+            if (isMissing)
                 continue;
 
             // Load the driver with the default value of the parameter. Only an old driver reads FRFC_CONF_FILE; a new

@@ -86,6 +86,24 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
     EXPECT_EQ(details, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
 }
 
+TEST_F(RemoteNames, DoNotChangeIfThePointerForTheDetailsIsNull)
+{
+    const auto changeNames = [&](RM_WWN_STATUS* details) {
+        return retryUntilDone([&] {
+            return RM_ChangeWWN(agent.host(), REMOTE_PORT, NEW_WWPN, NEW_WWNN, WWN_CHANGE_NON_VOLATILE, details);
+        });
+    };
+    EXPECT_EQ(changeNames(nullptr), RM_STATUS_ERROR);
+    EXPECT_EQ(readNames(WWN_READ_PENDING).details, RM_WWN_STATUS_NO_SUCH_NAMES) << "the change has failed";
+
+    // Now change the names, so that there is something to restore.
+    RM_WWN_STATUS details = UNCHANGED;
+    ASSERT_EQ(changeNames(&details), RM_STATUS_OK);
+    const auto restoreNames = [&] { return RM_RestoreWWN(agent.host(), REMOTE_PORT, WWN_RESTORE_FACTORY, nullptr); };
+    EXPECT_EQ(retryUntilDone(restoreNames), RM_STATUS_ERROR);
+    EXPECT_EQ(readNames(WWN_READ_PENDING).wwpn, NEW_WWPN) << "the restore has failed";
+}
+
 TEST_F(RemoteNames, FailedReadDoesNotChangeVariablesOfCaller)
 {
     // The pointer for the WWNN is null. The library notices this only after it has sent the request, and then fails.

@@ -398,6 +398,26 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
         [&] { EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
 }
 
+// A port is using volatile names, and gets other names for the next restart. Until then, the library must still report
+// the volatile names that are in use.
+TEST_F(PortNames, ReportsVolatileNamesInUseWhileOtherNamesArePending)
+{
+    constexpr WwnPair NEXT_NAMES = {{{0x10, 0, 6, 5, 4, 3, 2, 1}}, {{0x20, 0, 6, 5, 4, 3, 2, 1}}};
+    const NamesAndStatus inUse(NEW_NAMES, RM_WWN_STATUS_IN_USE);
+    for (const uint32_t kind : {WWN_CHANGE_VOLATILE, WWN_CHANGE_NON_VOLATILE}) {
+        SCOPED_TRACE(testing::Message() << "kind of the second change: " << kind);
+        runInNewProcess([&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED); });
+        sim::reboot(POWER_STAYS_ON);
+        runInNewProcess([&] {
+            EXPECT_EQ(changeNames(firstPort, NEXT_NAMES, kind).first, RM_STATUS_OK);
+            EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING).first, NEXT_NAMES);  // reads the adapter again
+            EXPECT_EQ(readNames(firstPort, WWN_READ_VOLATILE), inUse);
+        });
+        runInNewProcess([&] { EXPECT_EQ(readNames(firstPort, WWN_READ_VOLATILE), inUse); });
+        sim::reboot(POWER_OFF);
+    }
+}
+
 // A port can have new names in flash, and also new volatile names. The library reports only the volatile names as
 // pending. But no other port must get the WWPN in flash.
 TEST_F(PortNames, FindsNamesInFlashAndVolatileNames)

@@ -101,11 +101,13 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
               "00000000"            // reserved
               "8877665544332211");  // driverValue2, little-endian, because agents do not convert it
 
-    // The simulated driver fills the fields with ascending bytes. So the test fails if two fields are confused.
+    // The simulated driver fills the fields with different bytes. So the test fails if two fields are confused. The
+    // last byte of the fabric address is the number of the virtual port.
+    constexpr uint32_t FABRIC_ADDRESS = 0x010901;
     RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), RM_STATUS_OK);
     EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
-    EXPECT_EQ(read.fcId, 0x14151617u);
+    EXPECT_EQ(read.fcId, FABRIC_ADDRESS);
     EXPECT_EQ(read.flags, 0x19);
     EXPECT_EQ(uint64_t(read.driverValue), 0x1B1C1D1E1F202122u);
     EXPECT_EQ(uint64_t(read.driverValue2), 0x232425262728292Au);

@@ -85,8 +85,8 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
     ASSERT_EQ(createPort(2), RM_STATUS_OK);
     EXPECT_EQ(createPort(2), RM_STATUS_ERROR_VPORT_EXISTS);
 
-    // List both virtual ports, also with a list that is too small. The simulated driver gives them the addresses
-    // 0x2B2C2D00 and 0x2B2C2D01.
+    // List both virtual ports, also with a list that is too small. Their fabric addresses follow the address of the
+    // physical port.
     for (const uint32_t capacity : {0, 1, 2, 3}) {
         SCOPED_TRACE(testing::Message() << "capacity " << capacity);
         ListBuffer<RM_VPORT_LIST> list(capacity);
@@ -94,7 +94,7 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
         EXPECT_EQ(list->count, 2u);
         for (uint8_t i = 0; i < std::min(capacity, 2u); ++i) {
             EXPECT_EQ(list->entries[i].wwnn, virtualPortAttributes(i + 1).wwnn);
-            EXPECT_EQ(list->entries[i].fcId, 0x2B2C2D00u + i);
+            EXPECT_EQ(list->entries[i].fcId, adapter->fcId + 1 + i);
         }
     }
 
@@ -104,6 +104,7 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
     ASSERT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_OK);
     EXPECT_EQ(record.version, 3);
     EXPECT_EQ(record.wwpn, virtualWwpn(1));
+    EXPECT_EQ(record.fcId, adapter->fcId + 1);
     EXPECT_EQ(record.state, ONLINE);
     EXPECT_EQ(record.readiness, ALL_READY);
     EXPECT_EQ(record.reserved1, 0u);
@@ -114,7 +115,6 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
     EXPECT_EQ(record.driverBytes[0], 0x11);
     EXPECT_EQ(record.driverBytes[1], 0x12);
     EXPECT_EQ(record.driverBytes[2], 0x13);
-    EXPECT_EQ(record.fcId, 0x14151617u);
     EXPECT_EQ(record.driverByte, 0x18);
     EXPECT_EQ(record.flags, 0x19);
     EXPECT_EQ(record.driverByte2, 0x1A);

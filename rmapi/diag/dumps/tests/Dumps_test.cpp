@@ -310,13 +310,11 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
 
 TEST_F(Dumps, AreCompleteWhenClientIsNotified)
 {
-    constexpr size_t DUMP_SIZE = 4000;
     const sim::Port& adapter = port(NEWER_ADAPTER);
     Registrations registrations;
     ASSERT_EQ(registrations.add(wwpnOf(adapter), PORT_EVENT_DUMP), RM_STATUS_OK);
 
     // The firmware crashes, and the driver reports that a dump is due. The library saves the dump.
-    crashFirmware(adapter, DUMP_SIZE);
     ASSERT_EQ(runAdapterctl("dump " + std::to_string(adapter->board)), 0);
 
     ASSERT_TRUE(waitForEvent());

@@ -101,6 +101,9 @@ static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offse
         std::ranges::fill(auth.InitSecret, 0);
         validSecrets.initiatorSecret = nullptr;
     }
+    // Agents use only the first CHAP_SECRET_SIZE bytes, and only these are encrypted. So do not send the other bytes.
+    for (auto* secret : {&auth.TargetSecret, &auth.InitSecret})
+        std::ranges::fill(std::span(*secret).subspan(CHAP_SECRET_SIZE), 0);
     const RM_STATUS status = encryptChapData(CIPHER_ENCRYPT, validSecrets);
     if (status != RM_STATUS_OK)
         trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", callerName, status);

@@ -61,7 +61,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
     EXPECT_EQ(ports[0].wwpn, FIRST_VIRTUAL_PORT);
     EXPECT_EQ(ports[1].wwpn, SECOND_VIRTUAL_PORT);
     EXPECT_EQ(ports[1].wwnn, SECOND_VIRTUAL_PORT);
-    EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);  // the simulated driver invents this address
+    EXPECT_EQ(ports[1].fcId, 0x010902u);  // in the simulation, the last byte is the number of the virtual port
 
     // The list is too small. With the order "normal", the agent sends the entries that fit. With "tight", it sends only
     // the needed capacity, and the entry must not change.

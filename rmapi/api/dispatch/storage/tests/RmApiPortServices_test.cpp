@@ -57,7 +57,7 @@ TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
                    unsupportedPort = nameOnTestedHost(port(PELLIX));
     ASSERT_EQ(RM_SetDriverParam(host, name, "VOzudPriority=5", ONLY_THIS_PORT), RM_STATUS_OK);
     ASSERT_EQ(RM_SetDriverParam(host, portWithoutLink, "VOzudPriority=6", ONLY_THIS_PORT), RM_STATUS_OK);
-    const Levels complete = {.status = RM_STATUS_OK, .setting = 5, .levels = {1, 2, 3}};
+    const Levels complete = {.status = RM_STATUS_OK, .setting = 5, .levels = {0x001F, 0x203F, 0x405F}};
     EXPECT_EQ(readLevels(name), complete);
     EXPECT_EQ(readLevels(portWithoutLink), (Levels{.status = RM_STATUS_ERROR_LINK_DOWN, .setting = 6}));
     EXPECT_EQ(readLevels(portWithoutLevels), (Levels{.status = RM_STATUS_OK, .setting = 0}));

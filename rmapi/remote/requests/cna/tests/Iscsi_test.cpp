@@ -243,6 +243,9 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS properties{.auth = MUTUAL};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults;
     _RM_ISCSI_AUTH_INFO auth = MUTUAL;
+    // Only 16 bytes of a secret are encrypted. The library must not send the rest of a longer secret.
+    for (uint8_t* secret : {initiator.auth.InitSecret, initiator.auth.TargetSecret})
+        memcpy(secret + 16, "secret", 6);
     const std::string log = captureLog(UINT32_MAX, [&] {
         for (int twice = 0; twice < 2; ++twice)  // the two requests are compared below
             EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, ARCHIVE_TARGET, &auth, nullptr),

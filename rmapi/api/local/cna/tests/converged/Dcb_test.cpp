@@ -283,6 +283,8 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
     }
 
     // The groups are also reported as they were negotiated if DCBX is disabled, or if only two groups have priorities.
+    // This does not depend on the application, which now has the priorities of group 0 again.
+    application.set("PriorityBitMap", "0xd7");
     port.set("DCBX/DCBXPortVars/DCBXState", "disabled");
     EXPECT_EQ(readGroups().bandwidths, negotiated.bandwidths);
     port.set("DCBX/DCBXPortVars/DCBXState", "enabled");
