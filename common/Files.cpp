@@ -243,14 +243,11 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
 
 bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode)
 {
-    if (replaceFile(path, content, mode))
-        return true;
-    const bool isWritingForbidden = errno == EACCES;
-    if (!isWritingForbidden)
-        return false;
-    // The caller has no right to write the old file. If the caller can write the directory, replace the old file by a
-    // new file that belongs to the caller.
+    // The new file must not get the owner of the old file, who could then change it.
     const ResolvedPath target = resolvePath(path);
     constexpr int NO_OLD_FILE = -1;
-    return target.directory && replaceByRename(target, NO_OLD_FILE, content, mode);
+    if (target.directory && replaceByRename(target, NO_OLD_FILE, content, mode))
+        return true;
+    // If the caller can write only the file, and not the directory, the old file gets the new content.
+    return isFileReplacementForbidden(errno) && replaceFile(path, content, mode);
 }

@@ -711,6 +711,9 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Resets the statistics of a port to 0. The call supports only ports of this host.
  *
+ * Older adapters (before SLI-4) keep their counters of link errors, for example LinkFailures and InvalidCRCs. To find
+ * new errors on every port, compare the counters with their earlier values.
+ *
  * @param host All zeros, for this host.
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the counters have been reset;

@@ -266,7 +266,8 @@ RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_Bindi
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param list The bindings to remove, as RM_GetPersistentBinding() lists them. `NumberOfEntries` is the number of
+ * @param list The bindings to remove, as RM_GetPersistentBinding() lists them. The driver may compare only `Type` and
+ *        the target, and then also removes a binding with another `targetID`. `NumberOfEntries` is the number of
  *        bindings, at most 114 for a port of a remote host. After the call, `nodeState` of each entry is RM_STATUS_OK,
  *        or RM_STATUS_ERROR_NO_SUCH_BINDING if the port does not have this binding.
  * @return RM_STATUS_OK if the list has been processed. Some entries can have failed: check `nodeState` of each entry;

@@ -26,7 +26,10 @@ typedef struct RM_BOOT_PARAM {
 
 /* In the records below, a setting whose name ends with "Enabled" is 1 or 0. The meaning of a setting without a comment
  * is defined by the boot code of the adapter: write the value that you have read, unless the documentation of the
- * adapter tells you which other value you need. */
+ * adapter tells you which other value you need.
+ *
+ * BOOT_NOT_APPLICABLE is only right for the adapter from which you have read it. If you copy settings from another
+ * adapter, keep the present value of each setting that is BOOT_NOT_APPLICABLE there or here. */
 
 /* ---- Settings of the x86 BIOS ---- */
 
@@ -44,7 +47,10 @@ typedef struct RM_BOOT_PARAMS_X86 {
      * adapters ignore a change of this field. */
     RM_BOOT_PARAM AdapterBootEnabled;
     RM_BOOT_PARAM BootFromSanEnabled; /* whether the host can boot from the devices below */
-    RM_BOOT_PARAM LinkSpeed; /* in Gbit/s; 0 is automatic. Its Max is 8 even on faster ports, which accept more */
+    /* 1, 2, 4, 8, 16, 32 or 64 Gbit/s, or 0 for automatic. Its Max is 8 even on faster ports, which accept more. Many
+     * ports also accept a speed that they do not support, and the host may then not boot. So use 0, or a speed in the
+     * attribute PortSupportedSpeed (see RmAttributes.h). */
+    RM_BOOT_PARAM LinkSpeed;
     /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose. Adapters that do not support loops have 3 after
      * each write. */
     RM_BOOT_PARAM Topology;
@@ -95,7 +101,7 @@ typedef struct RM_BOOT_DEVICE_EFI {
     HBA_NAME TargetWwpn;
     uint32_t TargetDid;
     uint32_t reserved;
-    uint64_t Lun; /* number of the LUN, at most 65535: the adapter stores only its lowest 16 bits */
+    uint64_t Lun; /* number of the LUN, at most 65535. RM_ScsiReportLUNs() describes how to convert FcpLun */
 } RM_BOOT_DEVICE_EFI;
 
 /* Fields that RM_BOOT_PARAMS_X86 also has are explained there. The boot code of the adapter defines the others that
@@ -111,7 +117,7 @@ typedef struct RM_BOOT_PARAMS_EFI {
     RM_BOOT_PARAM FABLEnabled; /* 1 if the fabric assigns the boot LUN */
     RM_BOOT_PARAM BootTargetScan;
     RM_BOOT_PARAM DefaultAlpa;
-    RM_BOOT_PARAM DevicePathSelection;
+    RM_BOOT_PARAM DevicePathSelection; /* 1 or 0. Other values are stored as 0 */
     RM_BOOT_PARAM MaxLunsPerTarget;
     RM_BOOT_PARAM PlogiRetryTimer;
     RM_BOOT_PARAM ResetDelayTimer;
@@ -335,7 +341,7 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  *        - If `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. The call refuses other values than 0 and 1.
  *        - For a port of this host, you can pass null to remove the NVMe boot devices and restore the default settings
  *          for EFI (see RM_SetBootParamsEFI()).
- * @return RM_STATUS_OK if all settings have been written;
+ * @return RM_STATUS_OK if all settings have been written. An adapter that cannot boot from NVMe ignores `Nvme`;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but neither those for the x86 BIOS nor

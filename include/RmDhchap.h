@@ -12,7 +12,9 @@
  *   remote secret, the remote entity does, if the entry demands it (see DHCHAP_BIDIRECTIONAL). The remote side must
  *   have the same secrets.
  *
- * Entries and secrets belong to the adapter, not to one of its ports.
+ * Entries and secrets belong to the adapter, not to one of its ports. They contain the WWPN that the port is using. If
+ * RM_ChangeWWN() changes this WWPN, add new entries and secrets after the restart of the host: the driver can refuse
+ * them before. Until they exist, the port cannot authenticate itself, and can lose its disks.
  *
  * # How to set up a pair
  *

@@ -156,7 +156,8 @@ enum {
 /* Which counters of the port a loopback test records for RM_GetDiagLBPortStats():
  * - RM_DIAG_STATS_NONE: none.
  * - RM_DIAG_STATS_DIFFERENCE: how much each counter has increased during the test.
- * - RM_DIAG_STATS_CLEARED: the values at the end of the test. The test sets the counters to 0 when it starts. */
+ * - RM_DIAG_STATS_CLEARED: the values at the end of the test. When the test starts, it resets the counters, like
+ *   RM_ResetPortStatistics() (see RmAttributes.h). */
 enum { RM_DIAG_STATS_NONE, RM_DIAG_STATS_DIFFERENCE, RM_DIAG_STATS_CLEARED };
 
 /* The parameters of RM_DiagLoopBackTestV4(). */
@@ -1276,9 +1277,16 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  * The call can take minutes. RM_GetDumpFileNames() lists the new files together with all others. The names contain the
  * date and time of each dump.
  *
+ * If the host already keeps as many dumps of the adapter as it may (see RM_SetDumpRetentionCount()), the call first
+ * deletes the oldest ones, even if the new dump then fails. To keep a dump, copy its files to another directory before
+ * the call, or make them read-only.
+ *
+ * For some converged adapters, the dump is only a text with the attributes of the port. On a remote host,
+ * RM_GenerateEfdDump() also saves the log of their processor.
+ *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @return RM_STATUS_OK if the dump has been written;
+ * @return RM_STATUS_OK if the dump has been written. It lacks the data that the adapter did not report;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations used the adapter for ten minutes;
  *         RM_STATUS_ERROR_CREATE_DUMP or RM_STATUS_ERROR_WRITING_FILE if the files cannot be created or written;
  *         RM_STATUS_ERROR_LIBKDL if the dump has been written, but the adapter did not come back into service. Reset
@@ -1395,7 +1403,8 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  *        PfcThrottleState, SriovState, IscsiBootBiosState or VepaState for converged adapters (see RmAttributes.h).
  * @param value The new value. Its type depends on `tag`:
  *        - ForcedLinkSpeed: the text "Auto", or a speed in the form "16 Gbit/sec". The attribute PortSupportedSpeed of
- *          RM_GetPortAttributes() says which speeds the port has.
+ *          RM_GetPortAttributes() says which speeds the port has. Set no other speed: the call can accept it, but the
+ *          link may then stay down. To be sure that the port uses the new speed, reset it (see RM_ResetHBA()).
  *        - PfcThrottleState: a uint32_t, which is 2 to enable the throttle, and 1 to disable it.
  *        - The other attributes: a uint32_t, which is 1 to enable the feature, and 0 to disable it.
  * @param size Size of `value` in bytes: 4 for a uint32_t. For a text, its length with the terminating NUL.

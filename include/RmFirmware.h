@@ -15,8 +15,14 @@
  * Always call RM_ImportHBAFileA() first. Otherwise, the other calls can use an earlier file of the same name, which is
  * still in the repository. RM_LocalDownloadFirmware() does not use the repository, but it supports only this host.
  *
+ * Members of all management groups can write to the repository (see RmServices.h). But a file there is only used if it
+ * belongs to root, to an administrator or to the user of the process. Otherwise, it counts as missing.
+ *
  * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()). RmAttributes.h
  * describes how to compare versions. No function reads the version of a firmware file.
+ *
+ * For older adapters, use .all files, which contain the whole firmware. An .awc file can contain the kernel alone. A
+ * download then changes the attribute KernelVersion, but not FirmwareVersion.
  *
  * The ports of a newer adapter share one firmware, so one download updates all of them. On an older adapter, each port
  * has its own firmware. RmHost.h explains which adapters are newer.

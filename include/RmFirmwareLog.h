@@ -83,7 +83,8 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  *
  * The file contains what the firmware has written since a capture was started with RM_SetFWLog(), but only as much as
  * fits into the buffer of the driver. If no capture was ever started, the file has no useful content. If the capture is
- * still running, it pauses while the call writes the file.
+ * still running, it pauses while the call writes the file. If the call fails, use RM_GetFWLogConfig() to check that the
+ * capture is running again.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *

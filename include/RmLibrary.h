@@ -31,7 +31,8 @@
  *         RM_STATUS_ERROR if the start has failed, completely or in part. For example, the library cannot read its
  *         settings, or the HBA API is not installed completely;
  *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running, because the user is not root. Other users can
- *         start it only if secure management, a setting of this host, is enabled (see docs/installing.md);
+ *         start it only if secure management, a setting of this host, is enabled, and if they are in a management group
+ *         (see docs/installing.md);
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
  *         enabled. In this case, the library does not send logins to remote hosts (see RM_AuthenticateUser());
  *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running, because there is not enough memory.
@@ -236,6 +237,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 /**
  * Reports whether secure management is enabled on this host. If it is enabled, other hosts need a login to change this
  * host (see RM_AuthenticateUser()). Each remote host has a setting of its own, which this call does not read.
+ *
+ * RM_InitLib() reads the setting. If it has returned an error, `on` can be 0 although secure management is enabled.
  *
  * @param on Receives 1 if secure management is enabled, or else 0.
  * @return RM_STATUS_OK;

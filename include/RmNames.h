@@ -9,7 +9,18 @@
  *
  * The fabric can assign the WWPN instead (see the parameter FA-PWWN of RM_SetFwParam()).
  *
- * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls.
+ * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls. Settings that
+ * belong to a WWPN do not follow the port, for example its DH-CHAP entries (see RmDhchap.h).
+ *
+ * # How to move names to another port
+ *
+ * If two ports of a fabric have the same WWPN, both can lose their disks. So take these steps in this order:
+ *
+ * 1. Give the old port other names with RM_ChangeWWN(). If this fails because the port is defective, remove its adapter
+ *    before the host restarts.
+ * 2. Give the former names to the new port. If both ports belong to the same host, this needs the flag WWN_UNCHECKED:
+ *    otherwise, the library refuses the factory names of the old port even if the port no longer uses them.
+ * 3. Restart the host. If the ports belong to two hosts, restart that of the old port first.
  *
  * # Common failures
  *
@@ -138,7 +149,8 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  * @return RM_STATUS_OK if the port will use the new names after the restart;
  *         RM_STATUS_ERROR_WWN_FORMAT or RM_STATUS_ERROR_WWN_NOT_VALID if a name has an invalid format, or both are the
  *         same;
- *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
+ *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of the host has the WWPN, will have it after the restart, or
+ *         had it at first (see WWN_READ_FACTORY), or if the host has found a port with this WWPN in the fabric;
  *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port cannot have these volatile names (see `status`), or if other
  *         volatile names are still waiting for the restart;
  *         RM_STATUS_ERROR_LIBKDL if the change sets or removes volatile names, but a firmware update of the adapter is
@@ -176,7 +188,8 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * @return RM_STATUS_OK if the port will use the restored names after the restart;
  *         RM_STATUS_ERROR_REGION_UNREADABLE if the non-volatile names cannot be read. WWN_RESTORE_FACTORY is still
  *         possible, but can give the port another WWPN;
- *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
+ *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of the host would have the same WWPN after the restart. Change
+ *         the names of that port first. The call does not always notice ports of other hosts;
  *         RM_STATUS_ERROR_LIBKDL if the port has volatile names, but a firmware update of the adapter is incomplete.
  *         Download the whole firmware first;
  *         or a common failure (see RmNames.h).

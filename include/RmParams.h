@@ -390,6 +390,9 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  * Changes how the links of an adapter are combined into trunks. Each trunk works as one port. The change takes effect
  * after the next reset of the adapter (see RM_ResetHBA()).
  *
+ * The reset of one port changes the links of all ports of the adapter. So stop the disk traffic of all these ports
+ * before the reset. With TRUNK_FOUR_LINKS, the first port gets all links, and the other ports have none.
+ *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the adapter.
  * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.

@@ -14,7 +14,8 @@
 #include "RmTypes.h"
 
 /**
- * Resets a port, and waits until the port has restarted. Other ports of the same adapter stay in service.
+ * Resets a port, and waits until the port has restarted. Other ports of the same adapter stay in service, unless
+ * RM_SetTrunkMode() has changed the trunks of the adapter since its last reset (see RmParams.h).
  *
  * The disks behind the port cannot be reached until its link is up again, which can be some seconds after the end of
  * the call. The attribute PortState says whether the link is up (see RM_GetPortAttributes()). For a port of this host,
@@ -74,13 +75,16 @@ RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uin
 RM_API RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
 
 /**
- * Checks whether the host of a port replies to requests. It does not check the port itself.
+ * Checks whether the host of a port replies to requests. It checks neither the port itself nor whether the host would
+ * accept a change.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the remote host has replied, and always for a port of this host;
- *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if the remote host has replied, but demands a login (see
- *         RM_AuthenticateUser());
+ *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if the remote host has replied, but accepts changes only from
+ *         administrators (see RM_AuthenticateUser());
+ *         RM_STATUS_ERROR_SECURE_MODE_OFF if the remote host has replied, but does not have secure management enabled,
+ *         unlike this host;
  *         otherwise a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);

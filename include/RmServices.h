@@ -28,6 +28,12 @@
  * The process keeps the name and the password, and the library sends them with each request that needs a login. The
  * user must have the same name and password on the remote host, and his group on that host decides what he may change.
  *
+ * The login remains until the next successful one, or until the process ends. A refused login does not end it, and
+ * neither does RM_ExitLib().
+ *
+ * A process that does not run as root can usually check only the password of its own user. For other users, it gets
+ * RM_STATUS_ERROR_AUTHENTICATION even if the password is right.
+ *
  * @param user Name of the user, at most 31 characters.
  * @param password Password of the user, at most 63 characters.
  * @param group Receives the user's management group, which says what he may do:
@@ -38,7 +44,8 @@
  * @return RM_STATUS_OK if the user is logged in;
  *         RM_STATUS_ERROR_NOT_IN_GROUP if the user is logged in, but is in none of these groups on this host. `group`
  *         is then unchanged. The user may still have the right to change remote hosts;
- *         RM_STATUS_ERROR_AUTHENTICATION if the password is wrong, or if the account is closed or has expired;
+ *         RM_STATUS_ERROR_AUTHENTICATION if the password is wrong or cannot be checked, or if the account is closed or
+ *         has expired;
  *         RM_STATUS_ERROR_UNKNOWN_USER if this host has no user with this name;
  *         RM_STATUS_ERROR_CREDENTIALS if the name or the password is empty or too long;
  *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if this process does not have the right to check passwords;
@@ -143,10 +150,12 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param state 1 enables booting from the port, 0 disables it.
+ * @param state 1 enables booting from the port, 0 disables it. Pass no other value: 2, which the attribute
+ *        BootBiosState can have, also disables booting.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support booting;
- *         RM_STATUS_ERROR_NO_BOOT_BIOS if an older adapter (before SLI-4) does not contain a boot image;
+ *         RM_STATUS_ERROR_NO_BOOT_BIOS if an older adapter (before SLI-4) does not contain a boot image. To install
+ *         one, download an .all firmware file that contains it (see RmFirmware.h);
  *         RM_STATUS_ERROR_READ_WAKEUP, RM_STATUS_ERROR_UPDATE_WAKEUP or RM_STATUS_ERROR_DISABLE_BOOT_BIOS if the
  *         setting of an older adapter cannot be read or changed;
  *         or a common failure (see RmHost.h).

@@ -78,14 +78,15 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
- *        virtual port. No other port of the fabric may have this WWPN. If you have no names, call RM_VPAutoGenCreate()
- *        instead, which generates them. After the call, the record describes the virtual port.
+ *        virtual port. No other port of the fabric may have this WWPN, also no other virtual port. Make sure of this,
+ *        because the driver does not notice every such port. If you have no names, call RM_VPAutoGenCreate() instead,
+ *        which generates them. After the call, the record describes the virtual port.
  * @param name A text for users that describes the virtual port, at most 99 characters. It can be empty, but not null.
  * @return RM_STATUS_OK if the virtual port has logged in. But if `state` in the record is 0, the driver has not yet
  *         reported the result: read the state again later, with RM_VPGetAttributes();
  *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but has not logged in. Delete it with RM_VPDelete()
  *         if you do not need it;
- *         RM_STATUS_ERROR_VPORT_EXISTS if the fabric already has a port with this WWPN;
+ *         RM_STATUS_ERROR_VPORT_EXISTS if the driver reports that the fabric already has a port with this WWPN;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the driver does not accept the names;
  *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN or another code if the port cannot have a new
  *         virtual port now. RM_VPReadyStatus() reads the reason;

@@ -3,6 +3,8 @@
 // request and sending it again.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 
 #include "RmTypes.h"
@@ -36,6 +38,7 @@ bool IsPrivilegedUser();            // whether root has started this process
 RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* group);
 // Finds the management group of a user. Returns RM_STATUS_OK or RM_STATUS_ERROR_NOT_IN_GROUP.
 RM_STATUS getUserGroup(const char* user, uint32_t* group);
+bool isAdministrator(uid_t user);  // whether his management group may send requests that need a login
 
 constexpr size_t GROUP_NAME_SIZE = 32;
 // Copies the name of the ManagementGroup `group` to `name`. Returns 0, or 1 if there is no such group. A loop can list

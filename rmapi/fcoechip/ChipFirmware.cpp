@@ -10,8 +10,8 @@
 
 #include "RmAttributes.h"
 #include "common/Bytes.h"
-#include "common/Files.h"
 #include "common/Log.h"
+#include "common/security/FirmwareFiles.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/fcoechip/ChipSender.h"
@@ -142,7 +142,9 @@ try {
         return logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
     if (fileStatus.st_size > MAX_FILE_SIZE)
         return RM_STATUS_ERROR_MEMORY;
-    if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(path, file.bytes, MAX_FILE_SIZE))
+    constexpr bool FOLLOWS_FOREIGN_LINKS = true;  // because the function only reads the file
+    const Descriptor opened = openFirmwareFile(path, FOLLOWS_FOREIGN_LINKS);
+    if (!opened || !readWholeFile(opened.get(), file.bytes, MAX_FILE_SIZE))
         return logAndReturnOpenError();
     // Another process can have changed the file since stat(). So check the length of the content, too.
     if (file.bytes.size() % WORD_SIZE != 0)

@@ -127,8 +127,9 @@ private:
 
 RM_STATUS Exchange::send(int board)
 {
-    if (m_command.needsExtendedMailbox && !IsIssueMboxV2ExtSupported(board))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (m_command.needsExtendedMailbox)
+        if (const RM_STATUS failed = checkExtendedMailboxSupport(board))
+            return failed;
     traceStep("Entered");
     m_kdlStatus = ConfigMailbox::send(board);
     const RM_STATUS result =

@@ -96,7 +96,7 @@ RM_STATUS checkObjectNameAndDriverSupport(int board, const char* name, size_t ma
 {
     if (!name || !*name || strnlen(name, maxLength + 1) > maxLength)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return IsIssueMboxV2ExtSupported(board) ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
+    return checkExtendedMailboxSupport(board);
 }
 
 }  // namespace
@@ -122,8 +122,7 @@ uint32_t SwapString(uint8_t* destination, const char* name)
     return static_cast<uint32_t>(groups);
 }
 
-// Returns whether the driver supports the longer mailboxes of configuration commands.
-bool IsIssueMboxV2ExtSupported(int board)
+RM_STATUS checkExtendedMailboxSupport(int board)
 {
     KdlDrvInfo info;
     int failed = readDriverAndPortInfo(board, info);
@@ -138,7 +137,14 @@ bool IsIssueMboxV2ExtSupported(int board)
     // getReasonForNoReplyToLastCommand() must not return the result of an earlier command.
     if (!isSupported)
         updateReasonForNoReplyToLastCommand(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
-    return isSupported;
+    if (failed)
+        return RM_STATUS_ERROR;
+    return isSupported ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+bool IsIssueMboxV2ExtSupported(int board)
+{
+    return checkExtendedMailboxSupport(board) == RM_STATUS_OK;
 }
 
 bool IsPciBusResetSupported(uint8_t board)

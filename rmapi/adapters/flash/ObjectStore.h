@@ -39,6 +39,9 @@ RM_API uint32_t SwapString(uint8_t* destination, const char* name);
 // Returns whether the driver supports the longer mailboxes of configuration commands. If the driver did not reply, the
 // result is false, and getReasonForNoReplyToLastCommand() (Mailbox.h) returns the reason.
 RM_API bool IsIssueMboxV2ExtSupported(int board);
+// Like IsIssueMboxV2ExtSupported(), but returns RM_STATUS_ERROR_NOT_SUPPORTED only if the driver did reply, and
+// otherwise RM_STATUS_ERROR.
+[[nodiscard]] RM_STATUS checkExtendedMailboxSupport(int board);
 RM_API bool IsPciBusResetSupported(uint8_t board);
 
 RM_API RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t* count);

@@ -7,8 +7,8 @@
 #include <climits>
 
 #include "common/Bytes.h"
-#include "common/FilesLinks.h"
 #include "common/Log.h"
+#include "common/security/FirmwareFiles.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
 RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize, uint32_t* length)
@@ -41,7 +41,9 @@ try {
     if (!path || !*path)
         return RM_STATUS_ERROR_INVALID_ARG;
     std::string content;
-    if (!readWholeFile(path, content, INT_MAX)) {
+    constexpr bool FOLLOWS_FOREIGN_LINKS = true;  // because the function only reads the file
+    const Descriptor file = openFirmwareFile(path, FOLLOWS_FOREIGN_LINKS);
+    if (!file || !readWholeFile(file.get(), content, INT_MAX)) {
         trace(TRACE_ADAPTER, "[FFS_DownloadFile] Error opening file %s:\n", path);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }

@@ -145,12 +145,16 @@ int FirmwareLogPause::enter(KdlFwLogConfig& config)
     return result;
 }
 
-// Starts the firmware log again.
+// Starts the firmware log again. If the driver fails, tries it once more, because the log would stay stopped.
 int FirmwareLogPause::end()
 {
     if (!isEndEnabled())
         return KDL_OK;
     disableEnd();  // a second call of end() must do nothing
-    KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
-    return KDL_FwLogConfig(m_board, &config);
+    const auto start = [this] {
+        KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
+        return KDL_FwLogConfig(m_board, &config);
+    };
+    const int result = start();
+    return result == KDL_OK ? result : start();
 }

@@ -79,11 +79,18 @@ void storeBootDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
     HAS_DID.storeInImage(entry, device.TargetDid != 0);
 }
 
+bool isBootDeviceValid(const RM_BOOT_DEVICE_EFI& device)
+{
+    constexpr uint64_t MAX_LUN = 0xFFFF;  // region 10 contains only 16 bits, which would be the number of another disk
+    // An entry without a target is not used, so its LUN does not matter.
+    const bool isUsed = device.TargetDid != 0 || device.TargetWwpn != HBA_NAME{};
+    return isValidDid(device.TargetDid) && (device.Lun <= MAX_LUN || !isUsed);
+}
+
 // Checks all settings except for those of the link: the speed, the topology and the loop address.
 bool areAllSettingsExceptLinkValid(const Efi& params)
 {
-    return areValidSettings(params, SETTINGS) &&
-           std::ranges::all_of(params.BootDevices, isValidDid, &RM_BOOT_DEVICE_EFI::TargetDid);
+    return areValidSettings(params, SETTINGS) && std::ranges::all_of(params.BootDevices, isBootDeviceValid);
 }
 
 bool isValid(const EFI_NVME_STRUCT& nvme)

@@ -62,8 +62,8 @@ RM_STATUS readFabricAssignedBootLunEnabled(int board, RM_BOOT_PARAM& item)
         return RM_STATUS_OK;
     }
     uint8_t config[CONFIG_SIZE] = {};
-    if (const int failed = ReadConfig4(board, config))
-        return RM_STATUS(failed);
+    if (ReadConfig4(board, config) != KDL_OK)
+        return RM_STATUS_ERROR;
     item.Value = (config[FLAGS_OFFSET] & ENABLED) != 0;
     return RM_STATUS_OK;
 }

@@ -92,6 +92,8 @@ private:
     ChangeResult checkWwpnIsUnusedInSan(const CRizWWN& record, const WwnPair& names);
     RM_STATUS requestDiscoveryUnlessDone();
     ChangeResult checkWwnFormatAndLocalDuplicates(const CRizWWN& record, const WwnPair& names) const;
+    ChangeResult checkOriginalWwpnIsUnused(const CRizWWN& record, HBA_NAME wwpn) const;
+    bool isWwpnOfPortWithoutRecord(const CRizWWN& record, HBA_NAME wwpn) const;
 
     // ---- Records (WwnManagerInit.cpp)
     bool createPortRecordsAndThreads();

@@ -2,6 +2,7 @@
 // the change.
 
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/NumberOwners.h"
 #include "rmapi/config/names/WwnManager.h"
 
 constexpr uint32_t KIND_BITS = 0xFFFF;  // the other bits of a caller's `kind` are flags, such as WWN_UNCHECKED
@@ -100,8 +101,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkAndQueueWwnChange(CRizWWN& record, c
     if (const ChangeResult refusal = checkWwnChangeIsAllowed(record, change, mustBeUnique); refusal.status)
         return refusal;
     record.m_Change = change;
-    // Restored names are not compared with the names of other ports, because they belonged to this port before.
-    record.m_WwpnMustBeUnique = mustBeUnique && !record.areOriginalWwns(change.names);
+    record.m_WwpnMustBeUnique = mustBeUnique;
     record.m_IsChangeInProgress = true;
     IncrementPendingChangeCount();
     m_ChangeThread.Signal();
@@ -166,8 +166,8 @@ bool CRizWWNMgmt::mustRefreshRecordBeforeWwnChange(const CRizWWN& local, const C
                                                    HBA_NAME wwpn)
 {
     const bool isOutdated = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
-    const bool concernsThisChange =
-        &local == &changed || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
+    const bool concernsThisChange = &local == &changed || stored.m_Configured.wwpn == wwpn ||
+                                    local.m_Configured.wwpn == wwpn || local.m_Current.wwpn == wwpn;
     if (isOutdated && concernsThisChange)
         return true;
     // The file contains only the last change of each port. Before a volatile change, the port can have received new
@@ -237,10 +237,10 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnChangeIsAllowed(const CRizWWN& re
         if (const ChangeResult refusal = checkVolatileWwnsAreAllowed(record, change.names); refusal.status)
             return refusal;
     if (record.areOriginalWwns(change.names)) {
-        // These names belonged to this port before, so they are not compared with the names of other ports. It is not
-        // known why this must wait until all ports have been read (m_Initialized).
+        // These names belonged to this port before, so only a port of this host can have taken them over. Whether one
+        // has is known when all ports have been read (m_Initialized).
         if (m_Initialized)
-            return {};
+            return mustBeUnique ? checkOriginalWwpnIsUnused(record, change.names.wwpn) : ChangeResult{};
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS};
     }
@@ -292,6 +292,28 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwpnIsUnusedInSan(const CRizWWN& rec
     return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
 }
 
+// Returns true if no record contains the WWPN, but sysfs shows that another port of this host is using it. The record
+// of a port is empty if its adapter did not reply when this process started.
+bool CRizWWNMgmt::isWwpnOfPortWithoutRecord(const CRizWWN& record, HBA_NAME wwpn) const
+{
+    if (std::ranges::any_of(m_Records, [&](const CRizWWN& known) { return known.m_Current.wwpn == wwpn; }))
+        return false;
+    const uint32_t user = findPciFunctionOfPort(wwpn), changedPort = findPciFunctionOfPort(record.m_Current.wwpn);
+    return user && changedPort && user != changedPort;
+}
+
+// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another local port will have the WWPN after the next restart. The other port
+// may still be using it until then. So two ports can get back their original names at the same restart.
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkOriginalWwpnIsUnused(const CRizWWN& record, HBA_NAME wwpn) const
+{
+    const auto user = std::ranges::find_if(
+        m_Records, [&](const CRizWWN& other) { return &other != &record && other.willUseWwpnAfterRestart(wwpn); });
+    if (user == m_Records.end() && !isWwpnOfPortWithoutRecord(record, wwpn))
+        return {};
+    log("[WWNMgmtChange(Restore)] RM_STATUS_ERROR_WWN_DUPLICATE on Board ", record.m_Board);
+    return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
+}
+
 // Checks the format of the new names, and whether another local port has the same WWPN.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnFormatAndLocalDuplicates(const CRizWWN& record,
                                                                         const WwnPair& names) const
@@ -312,8 +334,12 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwnFormatAndLocalDuplicates(const CR
             result.status = other.CheckExisting(names.wwpn, names.wwnn, &result.wwnStatus);
         if (result.status) {
             log("[ValidateWWN] RM_STATUS_ERROR_WWN_DUPLICATE on Board ", record.m_Board, " with Board ", other.m_Board);
-            break;
+            return result;
         }
+    }
+    if (isWwpnOfPortWithoutRecord(record, names.wwpn)) {
+        log("[ValidateWWN] RM_STATUS_ERROR_WWN_DUPLICATE on Board ", record.m_Board, " with a port that is not read");
+        return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
     }
     return result;
 }

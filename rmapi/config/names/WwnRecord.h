@@ -160,8 +160,14 @@ private:
     void clearPendingWwnChange();
     void setWwnsPendingUntilRestart(uint32_t kind, WwnPair names);
     WwnPair getWwnsPendingOnAdapter(uint32_t kindOfLastChange) const;
+    // Returns true if the port will have this WWPN after the next restart, or when it has lost its volatile names.
+    bool willUseWwpnAfterRestart(HBA_NAME wwpn) const
+    {
+        return wwpn == (m_Pending == PENDING_NONE ? m_Current : m_Configured).wwpn ||
+               (m_FlashNames && wwpn == m_FlashNames->wwpn);
+    }
     // Returns true for the factory names, and for the non-volatile names while the port is using other names. A change
-    // only restores these names, so they are not compared with other ports.
+    // only restores these names, so they are not compared with the names in the storage network.
     bool areOriginalWwns(const WwnPair& names) const
     {
         return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);

@@ -553,6 +553,7 @@ TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
     // counters before its first cycle.
     EXPECT_GT(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, LinkStatusCount84), 0);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_CLEARED, LinkStatusCount84), 0);
+    EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_CLEARED, RxFrames), 10 * 2);
 
     // The test returns all counters in one buffer: their number, and then each counter with its tag and length.
     constexpr uint32_t COUNTERS = 31, COUNTER_SIZE = 12;

@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "common/Bytes.h"
-#include "common/FilesLinks.h"
+#include "common/security/FirmwareFiles.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
 namespace {
@@ -20,7 +20,7 @@ RM_STATUS checkGrpFileHeader(const char* path, const Generation& generation)
 {
     // The path may contain symbolic links of other users (see FilesLinks.h), because the function only reads the file.
     constexpr bool FOLLOWS_FOREIGN_LINKS = true;
-    const Descriptor file = openRegularFile(path ? path : "", FOLLOWS_FOREIGN_LINKS);
+    const Descriptor file = openFirmwareFile(path ? path : "", FOLLOWS_FOREIGN_LINKS);
     if (!file)
         return RM_STATUS_ERROR_READING_RESOURCE;
     _GRP_HEADER header{};

@@ -7,7 +7,7 @@
 #include <climits>
 #include <cstring>
 
-#include "common/FilesLinks.h"
+#include "common/security/FirmwareFiles.h"
 
 // ---- File names
 
@@ -91,7 +91,7 @@ ImageFile openImageFile(const char* path)
 {
     // The path may contain symbolic links of other users (see FilesLinks.h), because the function only reads the file.
     constexpr bool FOLLOWS_FOREIGN_LINKS = true;
-    const Descriptor file = openRegularFile(path, FOLLOWS_FOREIGN_LINKS);
+    const Descriptor file = openFirmwareFile(path, FOLLOWS_FOREIGN_LINKS);
     Descriptor copy(file ? memfd_create("image", MFD_CLOEXEC) : -1);
     ImageFile image(copy && copyFileContent(file, copy) ? fdopen(copy.get(), "rb") : nullptr, fclose);
     if (image)

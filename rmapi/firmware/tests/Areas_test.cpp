@@ -270,6 +270,8 @@ TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
     const std::string onlyKernel = image::joinImages({image::createAwcImage(PELLIX_S, SIGNED_RELEASE)});
     ASSERT_EQ(downloadFirmware(signedPellix, "kernel.all", onlyKernel), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(signedPellix)) << "the wake-up record must still name the old programs";
+    EXPECT_EQ(readAttribute(signedPellix, KernelVersion), "3.21a5");
+    EXPECT_EQ(readAttribute(signedPellix, FirmwareVersion), "2.02a1") << "the programs are still the old ones";
 
     // An image with all programs replaces the old ones. The area is written as a whole, and not program by program. The
     // new release contains the firmware 3.21a5 and the boot code 6.13b2.

@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <string>
 
-#include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/security/FirmwareFiles.h"
 #include "rmapi/remote/ct/HostTurn.h"
 #include "rmapi/remote/requests/ExchangeTraces.h"
 #include "rmapi/remote/requests/FileNameBlock.h"
@@ -23,7 +23,7 @@ static FILE* OpenLocalFile(const char* name, char path[PATH_SIZE])
     // read, a member could let root send this file.
     constexpr bool FOLLOWS_FOREIGN_LINKS = false;
     const int length = snprintf(path, PATH_SIZE, "%s%s", clientRepository, name);
-    Descriptor opened = length < PATH_SIZE ? openRegularFile(path, FOLLOWS_FOREIGN_LINKS) : Descriptor();
+    Descriptor opened = length < PATH_SIZE ? openFirmwareFile(path, FOLLOWS_FOREIGN_LINKS) : Descriptor();
     FILE* file = opened ? fdopen(opened.get(), "rb") : nullptr;
     if (file) {
         opened.release();

@@ -186,9 +186,12 @@ uint8_t setTrunkMode(Port& port, ConfigCommand& command)
     constexpr size_t REQUEST_SIZE = 12;
     ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint8_t mode = in.u8();
-    // Mode 1 needs two links, and mode 2 needs four.
+    // Mode 1 needs two links for each port, and mode 2 needs four links.
+    constexpr uint8_t TWO_LINKS = 1;
     const int highestMode = trunks.linkCount / 2;
-    if (!in.ok() || mode > highestMode)
+    const size_t portCount = portsOfAdapter(port).size();
+    const bool hasTwoLinksPerPort = trunks.linkCount > 2 ? portCount > 1 : portCount == 1;
+    if (!in.ok() || mode > highestMode || (mode == TWO_LINKS && !hasTwoLinksPerPort))
         return CONFIG_BAD_FIELD;
     if (mode == trunks.configuredMode)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_ALREADY_SET);

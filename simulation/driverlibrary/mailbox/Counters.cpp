@@ -1,7 +1,9 @@
 // Simulates the mailbox commands that read the counters of a port: READ STATUS (0x0E) for exchanges and sequences, and
 // READ LINK STATUS (0x12) for errors of the link.
 #include <algorithm>
+#include <span>
 
+#include "simulation/adapters/FcPort.h"
 #include "simulation/driverlibrary/Handlers.h"
 #include "simulation/driverlibrary/Status.h"
 
@@ -53,6 +55,31 @@ void reportCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&cou
         std::fill(std::begin(counters), std::end(counters), 0);
 }
 
+// The HBA API reports further counters of the adapter (see portStatistics()). Each command also resets its share of
+// them.
+using ApiCounter = HBA_INT64 HBA_PORTSTATISTICS::*;
+constexpr ApiCounter TRAFFIC_COUNTERS[] = {&HBA_PORTSTATISTICS::SecondsSinceLastReset,
+                                           &HBA_PORTSTATISTICS::TxFrames,
+                                           &HBA_PORTSTATISTICS::TxWords,
+                                           &HBA_PORTSTATISTICS::RxFrames,
+                                           &HBA_PORTSTATISTICS::RxWords,
+                                           &HBA_PORTSTATISTICS::LIPCount,
+                                           &HBA_PORTSTATISTICS::NOSCount,
+                                           &HBA_PORTSTATISTICS::ErrorFrames,
+                                           &HBA_PORTSTATISTICS::DumpedFrames};
+constexpr ApiCounter LINK_ERROR_COUNTERS[] = {
+    &HBA_PORTSTATISTICS::LinkFailureCount,   &HBA_PORTSTATISTICS::LossOfSyncCount,
+    &HBA_PORTSTATISTICS::LossOfSignalCount,  &HBA_PORTSTATISTICS::PrimitiveSeqProtocolErrCount,
+    &HBA_PORTSTATISTICS::InvalidTxWordCount, &HBA_PORTSTATISTICS::InvalidCRCCount};
+
+// Negative counters do not change, because the driver does not support them.
+void resetApiCounters(const Port& port, std::span<const ApiCounter> counters)
+{
+    HBA_PORTSTATISTICS& statistics = portStatistics(port);
+    for (const ApiCounter counter : counters)
+        statistics.*counter = std::min<HBA_INT64>(statistics.*counter, 0);
+}
+
 uint16_t handleReadStatusCommand(Port& port, Mailbox& mailbox)
 {
     constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
@@ -61,6 +88,8 @@ uint16_t handleReadStatusCommand(Port& port, Mailbox& mailbox)
     mailbox.put16(LOGIN_COUNT, port->link == LinkState::Up ? LOGINS : 0);
     mailbox.put16(EXCHANGE_COUNT, port->link == LinkState::Up ? EXCHANGES : 0);
     reportCounters(mailbox, STATUS_OFFSETS, getPortCounters(port).status, mustClear);
+    if (mustClear)
+        resetApiCounters(port, TRAFFIC_COUNTERS);
     return MAILBOX_OK;
 }
 
@@ -68,6 +97,8 @@ uint16_t handleReadLinkStatusCommand(Port& port, Mailbox& mailbox)
 {
     const bool mustClear = mailbox.u32(CLEAR) == CLEAR_LINK_STATUS;
     reportCounters(mailbox, LINK_STATUS_OFFSETS, getPortCounters(port).link, mustClear);
+    if (mustClear)
+        resetApiCounters(port, LINK_ERROR_COUNTERS);
     return MAILBOX_OK;
 }
 

@@ -61,8 +61,8 @@ uint16_t readAdapterRevisionBelowSli4(const Port& port, Mailbox& mailbox)
     const bool isOverlayRunning = getCurrentAdapterState(port) != AdapterState::WarmStart;
     mailbox.put32(RUNNING_VERSION, isOverlayRunning ? overlay.first : 0);
     mailbox.u8(REPLY_FLAGS) = static_cast<uint8_t>(IS_DETAILED | (sli3 ? HAS_SLI3 : 0));
-    // By default, the id of the firmware also stands for the kernel. A test can set another id for the kernel.
-    mailbox.put32(KERNEL, static_cast<uint32_t>(port.getNumericSetting("kernel", firmware.first)));
+    // A test can set another id for the kernel.
+    mailbox.put32(KERNEL, static_cast<uint32_t>(port.getNumericSetting("kernel", getRunningPrograms(port).kernel)));
     mailbox.put32(FIRMWARE, firmware.first);
     mailbox.put32(SLI1, findRunningProgramId(port, ProgramType::Sli1).first);
     mailbox.put32(SLI2_OR_SLI3, overlay.first);

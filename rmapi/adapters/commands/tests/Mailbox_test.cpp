@@ -214,9 +214,9 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), SUCCESS);
     EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
 
-    // The firmware is deleted from the flash, but runs until the next restart. Its id consists of word 7 of the
+    // The firmware is deleted from the flash, but runs until the next restart. Its id consists of word 8 of the
     // revision and, in simulated adapters, of its position in the flash.
-    constexpr size_t FIRMWARE = 7;
+    constexpr size_t FIRMWARE = 8;
     constexpr uint32_t FIRST_POSITION = 1;
     const uint32_t firmwareId[2] = {revision.word(FIRMWARE), FIRST_POSITION};
     EXPECT_NE(firmwareId[0], 0u);

@@ -4,10 +4,12 @@
 
 #include <future>
 
+#include "RmServices.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "simulation/testing/FirmwareTest.h"
 #include "simulation/testing/Sweep.h"
 #include "simulation/testing/SystemLog.h"
+#include "simulation/testing/TestAccounts.h"
 
 namespace {
 
@@ -168,6 +170,46 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
     EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
     EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+TEST_F(LocalFirmware, IsNotDownloadedIfUserWithoutRightToChangeAdaptersHasReplacedIt)
+{
+    // The members of all management groups can write to the repository, but only administrators may change adapters.
+    addAccount("reader", "-G vtmuser", "s3cret");
+    addAccount("admin", "-G vtmadmin", "s3cret");
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    std::filesystem::permissions(folder.path(""), std::filesystem::perms::all);
+    const auto replaceInRepository = [&](const char* user, const char* name, const std::string& content) {
+        runShell("runuser -u " + std::string(user) + " -- cp --remove-destination " + folder.write("other", content) +
+                 " " + repositoryPathOf(name));
+    };
+    const auto download = [&](const sim::Port& port, const std::string& path) {
+        return RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port), path.c_str(), NO_FLAGS);
+    };
+    const std::string oldVersion = readAttribute(sli4Port, FirmwareVersion);
+    const std::string path = folder.write("new.grp", newFirmware);
+    const std::string otherFirmware = image::createSli4FirmwareImage(DIREZOV_G5, "14.4.0.9");
+
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    replaceInRepository("reader", "new.grp", otherFirmware);
+    EXPECT_EQ(download(sli4Port, path), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), oldVersion);
+
+    // Other code reads the files for older adapters.
+    replaceInRepository("reader", "new.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
+    EXPECT_EQ(download(port(PELLIX), "new.all"), RM_STATUS_ERROR);
+    EXPECT_EQ(countFlashChanges(port(PELLIX)), 0u);
+
+    // After another import, the file no longer belongs to the reader.
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(download(sli4Port, path), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
+
+    // An administrator may replace the file.
+    replaceInRepository("admin", "new.grp", otherFirmware);
+    EXPECT_EQ(download(sli4Port, path), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.4.0.9");
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
 }
 
 TEST_F(LocalFirmware, IsRefusedIfItsNameIsTooLongOrLeadsOutOfRepository)

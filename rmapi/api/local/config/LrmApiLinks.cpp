@@ -28,7 +28,11 @@ RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
 RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data, uint32_t* size)
 {
     trace(TRACE_DETAIL, "LRM_GetTrunkedSffData : We here.");
-    if (!trunk || !data || !size || data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
+    if (!trunk || !data || !size)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    // More lanes would belong to the trunk of another port.
+    const uint32_t maxLanes = trunk->trunkMode == TRUNK_TWO_LINKS ? 2 : TRUNK_MAX_LINKS;
+    if (data->laneCount == 0 || data->laneCount > maxLanes)
         return RM_STATUS_ERROR_INVALID_ARG;
     *size = 0;  // after a failure, the caller receives this size
     // In the mode TRUNK_TWO_LINKS, an adapter with four links has two trunks. But CRM_GetTrunkedSffData() needs the

@@ -155,15 +155,19 @@ TEST_F(LocalAttributes, CanBeReadFromAnOverheatedAdapter)
 
 TEST_F(LocalAttributes, ContainNoCountsAfterTheStatisticsAreReset)
 {
-    // ExCountOrig is one of the counters. The simulated adapters have already counted something.
-    for (const uint16_t kind : {DIREZOV_G6, ZEVUDE}) {
-        SCOPED_TRACE(kind == ZEVUDE ? "ZEVUDE" : "DIREZOV_G6");
+    // The simulated adapters have already counted something. Only newer adapters reset their counters of link errors,
+    // for example InvalidCRCs.
+    for (const uint16_t kind : {PELLIX, DIREZOV_G6, ZEVUDE}) {
+        SCOPED_TRACE(this->port(kind)->modelDescription);
         const HBA_NAME port = wwpnOf(this->port(kind));
         ASSERT_EQ(readBlock(RM_GetPortStatistics, port), RM_STATUS_OK);
-        EXPECT_GT(getNumber(ExCountOrig), 0u);
+        for (const uint16_t counter : {ExCountOrig, TxFrames, InvalidCRCs})
+            EXPECT_GT(getNumber(counter), 0u) << counter;
         EXPECT_EQ(RM_ResetPortStatistics(LOCAL_HOST, port), RM_STATUS_OK);
         ASSERT_EQ(readBlock(RM_GetPortStatistics, port), RM_STATUS_OK);
         EXPECT_EQ(getNumber(ExCountOrig), 0u);
+        EXPECT_EQ(getNumber(TxFrames), 0u);
+        EXPECT_EQ(getNumber(InvalidCRCs) == 0, kind != PELLIX);
     }
     EXPECT_EQ(getNumber(FecWideCounter), 0u) << "only the last of these adapters has this counter";
 }

@@ -115,7 +115,8 @@ protected:
     }
 
     // Reads the boot settings many times. Each time, a different call to the driver library or to the HBA API fails.
-    // The read must return the right settings or a failure.
+    // The read must return the right settings or a failure. This must not be RM_STATUS_ERROR_NOT_SUPPORTED, because
+    // callers would conclude that the port has no such settings.
     template <typename Record>
     void testReadWithFailures(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*))
     {
@@ -126,12 +127,15 @@ protected:
             if (outcome.status == RM_STATUS_OK) {
                 EXPECT_EQ(formatRecord(record), formatRecord(expected));
             }
+            EXPECT_NE(outcome.status, RM_STATUS_ERROR_NOT_SUPPORTED);
         };
-        sim::testWithEachCallFailing({
-            .prepare = [] {},  // a read changes nothing that must be restored
-            .operation = [&] { return get(LOCAL_HOST, name, &record); },
-            .check = check,
-        });
+        for (const bool isLasting : {false, true})  // whether the call also fails when the read repeats it
+            sim::testWithEachCallFailing({
+                .prepare = [] {},  // a read changes nothing that must be restored
+                .operation = [&] { return get(LOCAL_HOST, name, &record); },
+                .check = check,
+                .isLasting = isLasting,
+            });
     }
 
     // Temporary names that the port uses. They must never be written to flash.

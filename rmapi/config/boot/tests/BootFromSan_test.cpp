@@ -482,6 +482,8 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.AutoScan.Value = 4; }), REJECTED) << "the maximum is 3";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[7].Lun = 256; }), REJECTED) << "the maximum is 255";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[3].TargetDid = 0x010203; }), REJECTED);
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[0].TargetDid = 0x1000001; }), REJECTED)
+        << "the adapter would store the D_ID 1, and boot from another target";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.DefaultAlpa.Value = 0x1EF; }), REJECTED) << "must fit into a byte";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.LinkSpeed.Value = 16; }), REJECTED) << "the port has 8 Gbit/s";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.Topology.Value = 4; }), REJECTED) << "the maximum is 3";
@@ -494,6 +496,8 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.BootTargetScan.Value = 5; }), REJECTED) << "the maximum is 4";
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.ResetDelayTimer.Value = 256; }), REJECTED) << "the maximum is 255";
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.BootDevices[5].TargetDid = 5; }), REJECTED);
+    EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.BootDevices[0].Lun = 0x10005; }), REJECTED)
+        << "the adapter would store the LUN 5, and boot from another disk";
     EXPECT_EQ(writeNqn(2, "a blank"), REJECTED) << "a name consists of letters, digits and some signs, without blanks";
     EXPECT_EQ(writeNqn(7, std::string(224, 'a')), REJECTED) << "the longest valid name has 223 characters";
     EXPECT_EQ(writeNqn(7, std::string(256, 'a')), REJECTED);
@@ -512,6 +516,11 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
     // apply.
     EXPECT_EQ(writeNqn(7, std::string(223, 'a')), RM_STATUS_OK);
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
+    EXPECT_EQ(writeEfiSettings([](auto& efi) {
+                  efi.BootDevices[0].Lun = 0xFFFF;
+                  efi.BootDevices[5].Lun = UINT64_MAX;  // does not matter, because this entry has no target
+              }),
+              RM_STATUS_OK);
 
     // A port that does not exist is reported before other arguments are checked.
     const HBA_NAME unknownPort = TARGET_A;

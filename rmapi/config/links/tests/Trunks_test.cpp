@@ -196,6 +196,12 @@ TEST_F(Trunks, InvalidCombinationOfLinksIsError)
     // The adapter has only two links for its two ports. So it cannot have a trunk.
     first.changeSetting("links", "2");
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR));
+
+    // An adapter with four links needs a second port for its second trunk. This adapter has only one port, and refuses
+    // the mode.
+    port(ZEVUDE_PLUS).changeSetting("links", "4");
+    EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(port(ZEVUDE_PLUS)), TRUNK_TWO_LINKS),
+              RM_STATUS_ERROR_HW_NOT_SUPPORTED);
 }
 
 TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
@@ -264,6 +270,13 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
     setTrunkModeAndReboot(first, TRUNK_TWO_LINKS);
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), laneData), RM_STATUS_OK);
     EXPECT_EQ(listLanes(laneData), "23");
+
+    // The trunk of the first port has no third lane. The library must not return the transceiver of the second port.
+    const RM_TRUNK_INFO twoTrunks{.linkCount = 4, .trunkMode = TRUNK_TWO_LINKS};
+    uint32_t size = LANES_SIZE;
+    laneData.laneCount = 3;
+    EXPECT_EQ(RM_GetTrunkedSffData(LOCAL_HOST, wwpnOf(first), &twoTrunks, &laneData, &size),
+              RM_STATUS_ERROR_INVALID_ARG);
     sim::testWithEachCallFailing({
         // keepAdapters() does nothing. By default, the adapters would lose their settings before each repetition.
         .prepare = keepAdapters,

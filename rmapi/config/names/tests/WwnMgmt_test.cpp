@@ -272,6 +272,49 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
     });
 }
 
+// While an adapter does not reply, only the kernel knows the WWPN of its port. No other port may get this WWPN, because
+// the adapter can reply again later.
+TEST_F(PortNames, RefusesWwpnOfPortThatDoesNotReply)
+{
+    sim::injectFault({.board = firstPort->board, .times = ALL_CALLS});
+    runInNewProcess([&] {
+        EXPECT_EQ(changeNames(secondPort, {factoryNames.wwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
+                  DUPLICATE_WWPN);
+        EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+    });
+}
+
+TEST_F(PortNames, RestoresWwpnOnlyIfNoOtherPortHasTakenItOver)
+{
+    const WwnPair secondFactoryNames = getRunningNames(secondPort);
+    initializeLocalAdapters();
+    runInNewProcessWithoutInit([&] {
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(secondPort, factoryNames, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), DUPLICATE_WWPN) << "this would undo the change";
+    });
+    sim::reboot(POWER_STAYS_ON);
+
+    // The second port is using the WWPN. Another process makes it give the WWPN back, which this process must notice.
+    const ProcessSignal restoreIsRefused, wwpnIsGivenBack;
+    initializeLocalAdapters();
+    ChildProcess otherProcess([&] {
+        restoreIsRefused.wait();
+        EXPECT_EQ(restoreNames(secondPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
+        wwpnIsGivenBack.send();
+    });
+    runInNewProcessWithoutInit([&] {
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), DUPLICATE_WWPN);
+        restoreIsRefused.send();
+        wwpnIsGivenBack.wait();
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
+    });
+    EXPECT_TRUE(otherProcess.waitForSuccess());
+    sim::reboot(POWER_STAYS_ON);
+    EXPECT_EQ(getRunningNames(firstPort), factoryNames);
+    EXPECT_EQ(getRunningNames(secondPort), secondFactoryNames);
+}
+
 TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
 {
     const ProcessSignal allNamesAreRead, firstPortIsChanged;

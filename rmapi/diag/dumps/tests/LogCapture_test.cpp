@@ -76,12 +76,10 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
         .operation = [&] { return RM_GetFWLog(LOCAL_HOST, name); },
         .check =
             [&](const sim::Outcome& outcome) {
-                // While the library saves the log, the log is stopped. The third call of KDL_FwLogConfig starts it
-                // again. If this call fails, after two successful ones, the log stays stopped.
-                const bool hasRestartFailed = outcome.failedCall.name == "KDL_FwLogConfig" && outcome.callsBefore == 2;
-                EXPECT_EQ(readConfig(), (Config{.isEnabled = !hasRestartFailed, .level = LEVEL}));
-                EXPECT_TRUE(outcome.status != RM_STATUS_OK ||
-                            (!hasRestartFailed && readSingleDumpFile(".txt") == getNewestBytes(WRITTEN)))
+                // While the library saves the log, the log is stopped. If the driver fails to start it again, the
+                // library tries it once more.
+                EXPECT_EQ(readConfig(), (Config{.isEnabled = ENABLE, .level = LEVEL}));
+                EXPECT_TRUE(outcome.status != RM_STATUS_OK || readSingleDumpFile(".txt") == getNewestBytes(WRITTEN))
                     << "a successful call must save the whole log";
             },
     });
