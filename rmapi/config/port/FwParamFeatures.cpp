@@ -4,6 +4,7 @@
 
 #include "RmAttributes.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 
@@ -18,6 +19,19 @@ static RM_STATUS acquireSemaphoreAndSetFeature(int board, uint32_t feature, uint
 {
     PortLock lock(board, call);
     return lock ? setFeature(board, feature, value) : lock.status();
+}
+
+constexpr size_t PORT_CONFIG_SIZE = 252;
+
+// Reads the configuration of the port. ReadConfig4() returns a result of the driver library, which this function
+// converts to a status code. Otherwise callers would confuse KDL_MAILBOX_FAILED with RM_STATUS_ERROR_NOT_SUPPORTED,
+// which is the same number.
+static RM_STATUS readPortConfig(int board, uint8_t (&config)[PORT_CONFIG_SIZE])
+{
+    const int result = ReadConfig4(board, config);
+    if (result == KDL_OVERHEATED)
+        return RM_STATUS_ERROR_HBA_OVERHEAT;
+    return result == KDL_OK ? RM_STATUS_OK : convertMailboxStatusToRmStatus(result, RM_STATUS_ERROR);
 }
 
 // ---- Forward error correction
@@ -72,14 +86,14 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
 // Reads whether the fabric assigns the WWPN of the port (FA-PWWN).
 RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
 {
-    constexpr size_t CONFIG_SIZE = 252, FLAGS_OFFSET = 3;
+    constexpr size_t FLAGS_OFFSET = 3;
     constexpr int FA_PWWN_ENABLED_BIT = 6;
     int board;
     if (const RM_STATUS failed = findBoardUnlessFeatureIsMissing(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
-    uint8_t config[CONFIG_SIZE] = {};
-    if (const int failed = ReadConfig4(board, config))
-        return static_cast<RM_STATUS>(failed);
+    uint8_t config[PORT_CONFIG_SIZE] = {};
+    if (const RM_STATUS failed = readPortConfig(board, config))
+        return failed;
     *on = config[FLAGS_OFFSET] >> FA_PWWN_ENABLED_BIT & 1;
     return RM_STATUS_OK;
 }
@@ -179,15 +193,15 @@ static RM_STATUS convertTopologyFlagsToCode(uint8_t flags, uint8_t& code)
 
 RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
 {
-    constexpr size_t CONFIG_SIZE = 252, TOPOLOGY_OFFSET = 6;
+    constexpr size_t TOPOLOGY_OFFSET = 6;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (const RM_STATUS unsupported = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
         return unsupported;
-    uint8_t config[CONFIG_SIZE] = {};
-    if (const int failed = ReadConfig4(board, config))
-        return static_cast<RM_STATUS>(failed);
+    uint8_t config[PORT_CONFIG_SIZE] = {};
+    if (const RM_STATUS failed = readPortConfig(board, config))
+        return failed;
     return convertTopologyFlagsToCode(config[TOPOLOGY_OFFSET], *code);
 }
 

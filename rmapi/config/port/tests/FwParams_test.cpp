@@ -230,12 +230,19 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
               "TOPOLOGY=3 ");
     sim::removeAllFaults();
 
-    // The library sends READ_CONFIG twice: to read FA-PWWN, and to read the topology. Only the first command fails. So
-    // FA-PWWN has a status, which is the result of the driver library, KDL_MAILBOX_FAILED (2).
-    sim::injectFault({.board = adapter->board, .command = READ_CONFIG, .result = KDL_MAILBOX_FAILED, .status = FAILED});
+    // The library sends READ_CONFIG twice: to read FA-PWWN, and to read the topology. First, only the first command
+    // fails. The status must be RM_STATUS_ERROR (1). The result of the driver library is 2, which would mean
+    // RM_STATUS_ERROR_NOT_SUPPORTED.
+    sim::Fault fault{.board = adapter->board, .command = READ_CONFIG, .result = KDL_MAILBOX_FAILED, .status = FAILED};
+    sim::injectFault(fault);
     EXPECT_EQ(formatList(adapter),
-              "FA-PWWN:status=2 16G-FEC=1 DYNAMIC-DPORT=0 "
+              "FA-PWWN:status=1 16G-FEC=1 DYNAMIC-DPORT=0 "
               "CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 TOPOLOGY=3 ");
+    fault.times = ALL_CALLS;
+    sim::injectFault(fault);
+    EXPECT_EQ(formatList(adapter),
+              "FA-PWWN:status=1 16G-FEC=1 DYNAMIC-DPORT=0 "
+              "CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 TOPOLOGY:status=1 ");
 }
 
 // The library reads only once whether a port supports a parameter. If this read fails, the library must not treat the
