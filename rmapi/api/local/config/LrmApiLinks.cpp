@@ -1,4 +1,6 @@
 // Functions for the trunks, the transceivers and the flash chip of local ports.
+#include <algorithm>
+
 #include "RmParams.h"
 #include "common/Log.h"
 #include "rmapi/adapters/flash/FlashPart.h"
@@ -28,11 +30,7 @@ RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
 RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data, uint32_t* size)
 {
     trace(TRACE_DETAIL, "LRM_GetTrunkedSffData : We here.");
-    if (!trunk || !data || !size)
-        return RM_STATUS_ERROR_INVALID_ARG;
-    // More lanes would belong to the trunk of another port.
-    const uint32_t maxLanes = trunk->trunkMode == TRUNK_TWO_LINKS ? 2 : TRUNK_MAX_LINKS;
-    if (data->laneCount == 0 || data->laneCount > maxLanes)
+    if (!trunk || !data || !size || data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_INVALID_ARG;
     *size = 0;  // after a failure, the caller receives this size
     // In the mode TRUNK_TWO_LINKS, an adapter with four links has two trunks. But CRM_GetTrunkedSffData() needs the
@@ -43,13 +41,18 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
         if (const RM_STATUS failed = findFirstLinkOfTrunk(port, firstLane))
             return failed;
     *size = sizeof(RM_SFF_DATA);  // the size of the data of one lane; the calls below set the same size
+    // Some programs always request TRUNK_MAX_LINKS lanes. After a trunk of two links, these are not lanes of this port.
+    const uint32_t lanesOfTrunk = trunk->trunkMode == TRUNK_TWO_LINKS ? 2 : TRUNK_MAX_LINKS;
+    std::fill_n(data->lanes, data->laneCount, RM_SFF_DATA{});
     RM_STATUS status = RM_STATUS_OK;
     bool hasReadAny = false;
-    for (uint32_t lane = 0; lane < data->laneCount; ++lane) {
+    for (uint32_t lane = 0; lane < std::min(data->laneCount, lanesOfTrunk); ++lane) {
         RM_SFF_DATA laneData{};
         status = CRM_GetTrunkedSffData(port, firstLane + lane, &laneData, size);
-        data->lanes[lane] = status == RM_STATUS_OK ? laneData : RM_SFF_DATA{};
-        hasReadAny |= status == RM_STATUS_OK;
+        if (status != RM_STATUS_OK)
+            continue;
+        data->lanes[lane] = laneData;
+        hasReadAny = true;
     }
     if (hasReadAny)
         return RM_STATUS_OK;

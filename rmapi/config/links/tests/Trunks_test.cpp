@@ -271,12 +271,20 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), laneData), RM_STATUS_OK);
     EXPECT_EQ(listLanes(laneData), "23");
 
-    // The trunk of the first port has no third lane. The library must not return the transceiver of the second port.
+    // Some programs always request four lanes. They receive the two lanes of the port, and not those of another port.
     const RM_TRUNK_INFO twoTrunks{.linkCount = 4, .trunkMode = TRUNK_TWO_LINKS};
-    uint32_t size = LANES_SIZE;
-    laneData.laneCount = 3;
-    EXPECT_EQ(RM_GetTrunkedSffData(LOCAL_HOST, wwpnOf(first), &twoTrunks, &laneData, &size),
-              RM_STATUS_ERROR_INVALID_ARG);
+    const struct {
+        const sim::Port& port;
+        const char* expectedLanes;
+    } rows[] = {{first, "01--"}, {second, "23--"}};
+    for (const auto& row : rows) {
+        memset(&laneData, 0xA5, sizeof laneData);
+        laneData.laneCount = TRUNK_MAX_LINKS;
+        uint32_t size = LANES_SIZE;
+        EXPECT_EQ(RM_GetTrunkedSffData(LOCAL_HOST, wwpnOf(row.port), &twoTrunks, &laneData, &size), RM_STATUS_OK);
+        EXPECT_EQ(listLanes(laneData), row.expectedLanes);
+    }
+
     sim::testWithEachCallFailing({
         // keepAdapters() does nothing. By default, the adapters would lose their settings before each repetition.
         .prepare = keepAdapters,
