@@ -49,9 +49,9 @@ enum RM_AttributeType {
  * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
  *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
  *   that the adapter has stopped because it is too hot.
- * - ResetNeededState is 1 if new firmware waits for a reset of the adapter or for a reboot of the host. If the state is
- *   still 1 after RM_ResetHBA(), reboot the host. The state is 2 if the adapter reports that only other changes wait
- *   for a reset, and otherwise 0xFFFFFFFF. An adapter does not have to report all changes.
+ * - ResetNeededState is 1 if new firmware waits for a reset or for a reboot of the host. Ports of the same adapter can
+ *   have different states. If a port still has the state 1 after you have reset it with RM_ResetHBA(), reboot the host.
+ *   The state is 2 if only other changes wait for a reset, and otherwise 0xFFFFFFFF. Not all changes are reported.
  * - BootBiosState says whether the host can boot from the port: 0 no, 1 yes, 2 if the adapter has no boot code.
  * - BootBiosVersion is the version of the boot BIOS, which lets the host boot from the port. On converged adapters,
  *   BootCodeVersion is the version of the code with which the adapter itself starts.
@@ -61,7 +61,6 @@ enum RM_AttributeType {
  * - SliMode is the version of the interface between driver and firmware (SLI). It is 4 for newer adapters.
  * - TargetMode is not 0 if the port runs in target mode: it serves disks to other hosts.
  * - VNTagState is 0 if VN-Tags are disabled. They mark the frames of virtual interfaces.
- * - FamilyCode identifies the family of the adapter.
  * - DriverFeatureList has a bit for each feature of the driver. Only the driver defines the bits. The meaning of
  *   AttributeLevel and OemIndicator is not known.
  *
@@ -74,7 +73,8 @@ enum RM_AttributeType {
  *   defines the values.
  * - PortSpeedText is the speed of the link, for example "10 Gbit/sec". MinBandwidthText and MaxBandwidthText say how
  *   much of it the port has at least and at most. Only ports of converged adapters have these texts.
- * - PortFcId is the Fibre Channel address of the port. PortMaxFrameSize is in bytes.
+ * - PortFcId is the Fibre Channel address of the port. To find the cable's other end, search for this address or the
+ *   WWPN in the list of logins that the switch shows. PortMaxFrameSize is in bytes.
  * - PfcThrottleState says whether the transmit throttle for priority flow control (PFC) is enabled: 1 no, 2 yes. Only
  *   FCoE ports have it. The adapter defines how the throttle limits the traffic.
  * - SriovState, IscsiBootBiosState, VepaState and FecEnabled are 0 if the feature is disabled, and 1 if it is enabled.
@@ -562,12 +562,7 @@ RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* len
  */
 RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/**
- * Reads the attributes of this host, like RM_GetServerAttributes().
- *
- * @param size Before the call, the size of `block` in bytes: 4096 are usually enough. After the call, the number of
- *        bytes that are used.
- */
+/** Reads the attributes of this host, like RM_GetServerAttributes(). */
 RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -588,12 +583,7 @@ RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block
  */
 RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/**
- * Reads the attributes of an adapter of this host, like RM_GetHBAAttributes().
- *
- * @param size Before the call, the size of `block` in bytes: 4096 are usually enough. After the call, the number of
- *        bytes that are used.
- */
+/** Reads the attributes of an adapter of this host, like RM_GetHBAAttributes(). */
 RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -643,12 +633,7 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
  */
 RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/**
- * Reads the counters of a port of this host, like RM_GetPortStatistics().
- *
- * @param size Before the call, the size of `block` in bytes: 4096 are usually enough. After the call, the number of
- *        bytes that are used.
- */
+/** Reads the counters of a port of this host, like RM_GetPortStatistics(). */
 RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -711,7 +696,7 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Resets the statistics of a port to 0. The call supports only ports of this host.
  *
- * Older adapters (before SLI-4) keep their counters of link errors, for example LinkFailures and InvalidCRCs. To find
+ * Older adapters (see RmHost.h) keep their counters of link errors, for example LinkFailures and InvalidCRCs. To find
  * new errors on every port, compare the counters with their earlier values.
  *
  * @param host All zeros, for this host.

@@ -1404,7 +1404,8 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  * @param value The new value. Its type depends on `tag`:
  *        - ForcedLinkSpeed: the text "Auto", or a speed in the form "16 Gbit/sec". The attribute PortSupportedSpeed of
  *          RM_GetPortAttributes() says which speeds the port has. Set no other speed: the call can accept it, but the
- *          link may then stay down. To be sure that the port uses the new speed, reset it (see RM_ResetHBA()).
+ *          link may then stay down. To be sure that the port uses the new speed, reset it (see RM_ResetHBA()). For a
+ *          converged adapter, use RM_SetPhyPortSpeedSettings() instead (see RmCna.h).
  *        - PfcThrottleState: a uint32_t, which is 2 to enable the throttle, and 1 to disable it.
  *        - The other attributes: a uint32_t, which is 1 to enable the feature, and 0 to disable it.
  * @param size Size of `value` in bytes: 4 for a uint32_t. For a text, its length with the terminating NUL.
@@ -1413,20 +1414,12 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  *         host;
  *         RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be changed, if a text is not a speed, or if `size` is
  *         wrong;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have this attribute;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_INTERNAL_CALL if the port does not have it;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
 
-/**
- * Changes an attribute of a port of this host or its adapter, like RM_SetAdapterAttribute().
- *
- * @param tag ForcedLinkSpeed, FecEnabled, VNTagState, PfcThrottleState, SriovState, IscsiBootBiosState or VepaState.
- * @param value For ForcedLinkSpeed a text such as "16 Gbit/sec" or "Auto". For PfcThrottleState a uint32_t, which is 2
- *        to enable the throttle, and 1 to disable it. For all others a uint32_t, which is 1 to enable the feature, and
- *        0 to disable it.
- * @param size Size of `value` in bytes, for a text with the terminating NUL.
- */
+/** Changes an attribute of a port of this host or its adapter, like RM_SetAdapterAttribute(). */
 RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
 
 /**

@@ -108,8 +108,8 @@ typedef struct RM_TRUNK_INFO {
     uint32_t configuredTrunkMode; /* the RM_TrunkMode after the next reset */
     uint32_t inSync;              /* 1 if both modes are the same */
     uint32_t trunkCount;          /* number of valid entries in `trunks` */
-    RM_TrunkEntry trunks[4];
-    uint8_t linkMap[4][4]; /* for each port of the adapter: the numbers of its links. 0xFF means no link */
+    RM_TrunkEntry trunks[4];      /* entry 0 is the trunk of the adapter's first port in RM_GetAllNodeAddr() */
+    uint8_t linkMap[4][4];        /* for each port, in the same order: the numbers of its links. 0xFF means no link */
     uint8_t reserved[16];
 } RM_TRUNK_INFO;
 
@@ -209,12 +209,7 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  */
 RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
-/**
- * Reads the firmware parameters of a port of this host, like RM_GetFwParams().
- *
- * @param params Receives the parameters. Use a value only if the `status` of its record is RM_STATUS_OK.
- * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
- */
+/** Reads the firmware parameters of a port of this host, like RM_GetFwParams(). */
 RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
 /**
@@ -222,9 +217,10 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param param Before the call, set `name` and `value`. RM_GetFwParams() lists the names and explains the values. After
- *        the call, `activation` says what makes the change take effect (see RM_ParamActivation). Only CGN-MODE, the
- *        mode of congestion management, has other values here than RM_GetFwParams() reads. The list shows both:
+ * @param param Before the call, set `name` and `value`. RM_GetFwParams() lists the names and explains the values. Check
+ *        the limits yourself: for FA-PWWN, 16G-FEC and DYNAMIC-DPORT, the call accepts 2 to 255, and sets 1. After the
+ *        call, `activation` says what makes the change take effect (see RM_ParamActivation). Only CGN-MODE, the mode of
+ *        congestion management, has other values here than RM_GetFwParams() reads. The list shows both:
  *        - 0: off. RM_GetFwParams() also reads 0.
  *        - 1: the adapter reacts to congestion. RM_GetFwParams() reads 1, and 0 for CGN-DRV-RESPONSE.
  *        - 2, 3 and 4: the driver reacts, too, least with 2 and most with 4. RM_GetFwParams() reads 1, also for
@@ -314,8 +310,8 @@ RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam
 RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
 /**
- * Lists the driver parameters that can be changed for all ports of a host together. The values are those with which the
- * driver will be loaded the next time.
+ * Lists driver parameters that can be changed for all ports of a host together. The values are those with which the
+ * driver will be loaded the next time. No function reads such a value for a parameter that is not in this list.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the host. The list leaves out parameters that the adapter of this port does not have.
@@ -343,17 +339,18 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
 /**
  * Changes a driver parameter of a port, or of all ports of the host.
  *
- * A permanent change also starts a rebuild of the host's initial ramdisk, which contains a copy of the driver's
- * configuration. The rebuild continues after the call, and no function reports its end. If the host restarts earlier,
- * the old value can come back.
+ * A permanent change is written to a file of the running system. For Linux drivers from version 8 on, this is
+ * /etc/modprobe.d/riz-frfc.conf or /etc/modprobe.conf. The initial ramdisk can contain a copy of this file. So the call
+ * also starts a script that builds the ramdisk again, if this script is installed (see docs/installing.md). No function
+ * reports its end. If the host restarts earlier, or has no such script, the old value can come back.
  *
  * If a change of all ports fails, some of them can already have the new value.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port. With SET_PARAM_GLOBAL, any port of the host that has the parameter will do.
- * @param request The name and the new value, as in "lun-queue-depth=30" or "lun-queue-depth=0x1e". The names and their
- *        limits are in the list of RM_GetDriverParams() for a port, and of RM_GetDriverParamsGlobal() for all ports.
- *        Text after the number is ignored, so "0X1e" with a capital X means 0.
+ * @param request The name and the new value, as in "lun-queue-depth=30" or "lun-queue-depth=0x1e" (with a small x). The
+ *        names and their limits are in the list of RM_GetDriverParams(). With SET_PARAM_GLOBAL, you can change these
+ *        parameters and those in the list of RM_GetDriverParamsGlobal().
  * @param flags Which ports are changed, and for how long:
  *        - 0 changes only `port`, until the driver is loaded again.
  *        - SET_PARAM_GLOBAL changes all ports of the host, until the driver is loaded again.
@@ -390,14 +387,14 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  * Changes how the links of an adapter are combined into trunks. Each trunk works as one port. The change takes effect
  * after the next reset of the adapter (see RM_ResetHBA()).
  *
- * The reset of one port changes the links of all ports of the adapter. So stop the disk traffic of all these ports
- * before the reset. With TRUNK_FOUR_LINKS, the first port gets all links, and the other ports have none.
+ * This reset can change the links of all ports of the adapter, so first stop the disk traffic of all these ports. With
+ * TRUNK_FOUR_LINKS, the first port gets all links, and the other ports have none.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the adapter.
  * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
- *         RM_STATUS_ERROR_TRUNKING_SAME_MODE if this mode is already set;
+ *         RM_STATUS_ERROR_TRUNKING_SAME_MODE, or RM_STATUS_ERROR for a remote host, if this mode is already set;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter belongs to a family without trunks;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support trunks;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter does not support this mode;
@@ -485,26 +482,20 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
  *        the call reads only the trunk of `port`.
  * @param data Receives the data: one record in `lanes` for each link of the trunk. Before the call, set `laneCount` to
  *        the number of these links: 2 if `trunkMode` of `trunk` is TRUNK_TWO_LINKS, and 4 if it is TRUNK_FOUR_LINKS.
- *        The record of a transceiver that cannot be read is zero after the call.
+ *        The record of a transceiver that does not exist or cannot be read is zero after the call.
  * @param size Before the call, the size of `data` in bytes, which is sizeof(RM_TRUNKED_SFF_DATA). After the call, it
  *        has no meaning.
  * @return RM_STATUS_OK if the data of at least one transceiver have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceivers;
  *         RM_STATUS_ERROR if no transceiver can be read, or if the adapter does not report which links belong to the
  *         port;
- *         RM_STATUS_ERROR_INVALID_ARG if `laneCount` is 0 or too large;
+ *         RM_STATUS_ERROR_INVALID_ARG if `laneCount` is 0 or larger than TRUNK_MAX_LINKS;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk,
                                       RM_TRUNKED_SFF_DATA* data, uint32_t* size);
 
-/**
- * Reads the data of the transceivers of a trunk, like RM_GetTrunkedSffData(), for a port of this host.
- *
- * @param trunk The record that LRM_GetTrunkInfo() has filled for this port.
- * @param data Receives the data. Before the call, set `laneCount` to the number of links in the trunk, 2 or 4.
- * @param size Before the call, the size of `data` in bytes, which is sizeof(RM_TRUNKED_SFF_DATA).
- */
+/** Reads the data of the transceivers of a trunk of this host, like RM_GetTrunkedSffData(). */
 RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data,
                                        uint32_t* size);
 

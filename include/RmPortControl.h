@@ -2,11 +2,7 @@
  * @file
  * Resetting a port, and taking it out of service.
  *
- * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
- *
- * RmHost.h explains the failures that most functions share.
+ * RmHost.h explains the parameters `host` and `port`, and the failures that most functions share.
  */
 #ifndef RM_PORT_CONTROL_H
 #define RM_PORT_CONTROL_H
@@ -59,11 +55,13 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * @param activation Receives what you must do next:
  *        - PARAM_AT_ONCE: nothing, because the change has taken effect.
  *        - PARAM_AFTER_RESET: call RM_ResetHBA().
- *        - 0: nothing, because the port already had this setting.
+ *        - 0: the port already had this setting. If you have taken it out of service, but not reset it since then, it
+ *          still needs the reset.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support the setting;
- *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because the host can boot from it.
- *         Call RM_SetBootBiosState() with the state 0 first (see RmServices.h);
+ *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because the host can boot from it. If
+ *         you are sure that the host does not need this port to start, first call RM_SetBootBiosState() with the state
+ *         0 (see RmServices.h);
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the
  *         change, and the port does not have the new setting. Try again;
@@ -81,10 +79,8 @@ RM_API RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activati
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the remote host has replied, and always for a port of this host;
- *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if the remote host has replied, but accepts changes only from
- *         administrators (see RM_AuthenticateUser());
- *         RM_STATUS_ERROR_SECURE_MODE_OFF if the remote host has replied, but does not have secure management enabled,
- *         unlike this host;
+ *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS or RM_STATUS_ERROR_SECURE_MODE_OFF if the remote host has replied,
+ *         but would refuse most changes (see "Login" in RmHost.h);
  *         otherwise a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);

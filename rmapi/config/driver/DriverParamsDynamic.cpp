@@ -39,12 +39,12 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, 
                         : SetCfgParamUnix(board, port, param.index, param.value);
 }
 
-// Changes a parameter of all boards that have it. If none of the boards has the parameter, sets `isMissingOnAllBoards`
-// to true, and returns RM_STATUS_OK.
+// Changes a parameter of all boards that have it. Changes nothing if the driver does not list the parameter for
+// `chosenPort`. If none of the boards has the parameter, sets `isMissingOnAllBoards` to true, and returns RM_STATUS_OK.
 static RM_STATUS setParamOnAllBoards(HBA_NAME chosenPort, const char* request, uint32_t flags,
                                      bool& isMissingOnAllBoards)
 {
-    // Check the request for the port that the caller has chosen, before any board is changed.
+    // Check the request before any board is changed.
     RequestedParam param;
     if (const RM_STATUS status = parseRequestAndFindParam(BOARD_OF_PORT, chosenPort, request, param))
         return status;
