@@ -11,8 +11,8 @@
  *
  * RmHost.h explains the failures that most functions share, and which adapters are "older" and "newer". If a remote
  * host does not reply, functions that start or cancel a test, read a port, control its beacon or transfer dump files
- * return RM_STATUS_ERROR, without the reason. A test may have started all the same. If the link of the port then stays
- * down, call RM_ResetHBA() (see RmPortControl.h). An infinite test ends when you restart the management agent.
+ * return RM_STATUS_ERROR, without the reason. A test may have started all the same. If it is an infinite test, restart
+ * the management agent to end it.
  *
  * # Tests
  *
@@ -20,15 +20,9 @@
  * at once. Each port runs one test at a time. Call RM_DiagGetResults() with the handle until the test has finished, for
  * example once a second. RM_DiagGetResultsDPort() and RM_DiagGetResultsFTR() replace it for two kinds of test.
  *
- * RM_GetHBAFeature() reads whether a port supports a test (see RmAttributes.h):
- * - FEATURE_POSTTEST: power-on self test.
- * - FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_PCILOOP: internal, external and PCI loopback.
- * - FEATURE_ECHOTEST: echo test.
- * - FEATURE_INFINITETEST, FEATURE_PATTERNTEST: tests that run until they are canceled, and tests that send your text.
- * - FEATURE_IS_SLI4_FC_ADAPTER: trace route. A D_Port test also needs this capability, but only the test itself shows
- *   whether the port, its transceiver and the switch support it.
- *
- * Even if `stopOnError` is 0, a test ends early if it cannot succeed, for example without the loopback plug.
+ * RM_GetHBAFeature() reads whether a port supports a test (see RmAttributes.h): FEATURE_POSTTEST, FEATURE_INTLOOP,
+ * FEATURE_EXTLOOP, FEATURE_PCILOOP or FEATURE_ECHOTEST. Infinite tests also need FEATURE_INFINITETEST, and tests that
+ * send your text FEATURE_PATTERNTEST. Whether a port supports a D_Port test is only known after the test.
  *
  * What the tests do to the disks behind the port:
  * - Loopback (also an internal one), power-on self test and D_Port test: the disks cannot be reached until the test has
@@ -156,8 +150,7 @@ enum {
 /* Which counters of the port a loopback test records for RM_GetDiagLBPortStats():
  * - RM_DIAG_STATS_NONE: none.
  * - RM_DIAG_STATS_DIFFERENCE: how much each counter has increased during the test.
- * - RM_DIAG_STATS_CLEARED: the values at the end of the test. When the test starts, it resets the counters, like
- *   RM_ResetPortStatistics() (see RmAttributes.h). */
+ * - RM_DIAG_STATS_CLEARED: the values at the end of the test, which begins with RM_ResetPortStatistics(). */
 enum { RM_DIAG_STATS_NONE, RM_DIAG_STATS_DIFFERENCE, RM_DIAG_STATS_CLEARED };
 
 /* The parameters of RM_DiagLoopBackTestV4(). */
@@ -388,10 +381,10 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
  * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param params The parameters of the test: set all fields that are not reserved. `type` selects the loopback, for
- *        example RM_DIAG_LB_INTERNAL (see RM_DiagLoopBackTestV3()). On a Fibre Channel port, every other type runs an
- *        external loopback. `handle` points to the variable that receives the handle. To record the counters, set
- *        `statisticsMode` to RM_DIAG_STATS_DIFFERENCE, and otherwise to RM_DIAG_STATS_NONE. For an infinite test, set
- *        `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED. The test does not need the record after the call.
+ *        example RM_DIAG_LB_INTERNAL (see RM_DiagLoopBackTestV3()). `handle` points to the variable that receives the
+ *        handle. To record the counters, set `statisticsMode` to RM_DIAG_STATS_DIFFERENCE, and otherwise to
+ *        RM_DIAG_STATS_NONE. For an infinite test, set `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED. The
+ *        test does not need the record after the call.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port cannot run any test, or already has 32 unfinished tests;
@@ -402,13 +395,10 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
 RM_API RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
 /**
- * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV4(). The test can also record what the port
- * counts during the test, for example frames and errors. LRM_GetDiagLBPortStats() reads these counters after the test.
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV4(). LRM_GetDiagLBPortStats() reads the
+ * counters after the test.
  *
- * @param params The parameters of the test: set all fields that are not reserved. `type` selects the loopback, for
- *        example RM_DIAG_LB_INTERNAL. `handle` points to the variable that receives the handle. To record the counters,
- *        set `statisticsMode` to RM_DIAG_STATS_DIFFERENCE, and otherwise to RM_DIAG_STATS_NONE. For an infinite test,
- *        set `Infinite` to 1 and `NumCycles` to RM_DIAG_UNTIL_CANCELED. If `NumCycles` is 0, the test ends at once.
+ * @param params The parameters of the test, as for RM_DiagLoopBackTestV4(). If `NumCycles` is 0, the test ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
@@ -765,8 +755,7 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read, or if the port has a trunk;
  *         RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE or RM_STATUS_ERROR_NO_SWITCH_CONNECTION if
  *         the port has no link to a switch;
- *         RM_STATUS_ERROR_INTERNAL_CALL if the adapter refused the test, as older adapters (before SLI-4) do, or if the
- *         port was reset during the test;
+ *         RM_STATUS_ERROR_INTERNAL_CALL if the adapter refused the test, as older ones do, or was reset meanwhile;
  *         or a common failure (see RmHost.h). If a remote host has not replied, call again.
  */
 RM_API RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
@@ -1066,7 +1055,7 @@ RM_API RM_STATUS LRM_DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @return RM_STATUS_OK if the beacon has been switched;
  *         RM_STATUS_ERROR_BEACON_ONE_PORT if the beacon of another port of this adapter is on. Switch that beacon off
- *         first. An older adapter (before SLI-4) can return RM_STATUS_ERROR instead;
+ *         first;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
@@ -1146,8 +1135,7 @@ typedef struct RM_DUMP_FILE_LIST {
 static_assert(sizeof(RM_DUMP_FILE_LIST) == 8, "names begin at byte 8");
 
 /**
- * Reads how many dumps of each adapter a host keeps. A dump contains the state of an adapter, for the analysis of
- * failures.
+ * Reads how many dumps of each adapter a host keeps.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
@@ -1163,7 +1151,7 @@ RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
 
 /**
  * Sets how many dumps of each adapter a host keeps. When this number has been reached, a new dump replaces the oldest
- * dumps, except read-only files. A dump contains the state of an adapter, for the analysis of failures.
+ * dumps, except read-only files.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
@@ -1179,14 +1167,12 @@ RM_API RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t
 RM_API RM_STATUS LRM_SetDumpRetentionCount(HBA_NAME port, uint32_t count);
 
 /**
- * Reads the path of the directory in which a host stores its dumps. A dump contains the state of an adapter, for the
- * analysis of failures.
+ * Reads the path of the directory in which a host stores its dumps.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
  * @param directory Receives the path, without a slash at its end.
- * @param size Size of `directory` in bytes. Pass at least 262, which is enough for every path that
- *        RM_SetDumpDirectory() accepts.
+ * @param size Size of `directory` in bytes. Pass at least 262, which is enough for every path.
  * @return RM_STATUS_OK if the path has been copied;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `directory` is too small;
  *         or a common failure (see RmHost.h).
@@ -1209,8 +1195,7 @@ RM_API RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* dir
 RM_API RM_STATUS LRM_GetDumpDirectoryW(HBA_NAME port, wchar_t* directory, uint32_t size);
 
 /**
- * Changes the directory in which a remote host stores its dumps. A dump contains the state of an adapter, for the
- * analysis of failures.
+ * Changes the directory in which a remote host stores its dumps.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -1229,8 +1214,7 @@ RM_API RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* d
 RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
 
 /**
- * Deletes the dumps and firmware logs of a port's adapter from the dump directory of its host. Read-only files are
- * kept. A dump contains the state of an adapter, for the analysis of failures.
+ * Deletes the dumps and firmware logs of a port's adapter from the dump directory of its host, except read-only files.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -1245,8 +1229,7 @@ RM_API RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port);
 
 /**
- * Lists the files in the dump directory of a host, for all adapters. A dump contains the state of an adapter, for the
- * analysis of failures. Dumps that are still being written are left out.
+ * Lists the files in the dump directory of a host, for all adapters, except dumps that are still being written.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
@@ -1259,12 +1242,7 @@ RM_API RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port);
  */
 RM_API RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
 
-/**
- * Lists the files in the dump directory of this host, like RM_GetDumpFileNames(). `port` has no effect.
- *
- * @param list Receives the names. Before the call, set `count` to the number of names for which the list has memory.
- *        After the call, it is the number of files.
- */
+/** Lists the files in the dump directory of this host, like RM_GetDumpFileNames(). `port` has no effect. */
 RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
 
 /**
@@ -1274,19 +1252,17 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  * The disks behind the port of an older adapter (before SLI-4) cannot be reached while its dump is written. On a newer
  * adapter, the firmware writes the dump, and decides whether the disk traffic continues.
  *
- * The call can take minutes. RM_GetDumpFileNames() lists the new files together with all others. The names contain the
- * date and time of each dump.
+ * The call can take minutes. RM_GetDumpFileNames() then also lists the new files. Their names contain the time.
  *
  * If the host already keeps as many dumps of the adapter as it may (see RM_SetDumpRetentionCount()), the call first
- * deletes the oldest ones, even if the new dump then fails. To keep a dump, copy its files to another directory before
- * the call, or make them read-only.
+ * deletes the oldest ones, which are lost even if the new dump fails. To keep a dump, make its files read-only.
  *
  * For some converged adapters, the dump is only a text with the attributes of the port. On a remote host,
  * RM_GenerateEfdDump() also saves the log of their processor.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @return RM_STATUS_OK if the dump has been written. It lacks the data that the adapter did not report;
+ * @return RM_STATUS_OK if the dump has been written, even if the adapter did not report all data;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations used the adapter for ten minutes;
  *         RM_STATUS_ERROR_CREATE_DUMP or RM_STATUS_ERROR_WRITING_FILE if the files cannot be created or written;
  *         RM_STATUS_ERROR_LIBKDL if the dump has been written, but the adapter did not come back into service. Reset
@@ -1302,8 +1278,7 @@ RM_API RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 
 /**
- * Copies a file from the dump directory of a remote host into the dump directory of this host. A dump contains the
- * state of an adapter, for the analysis of failures.
+ * Copies a file from the dump directory of a remote host into the dump directory of this host.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.

@@ -21,8 +21,7 @@
 #include "RmTypes.h"
 
 /**
- * Starts or stops the capture of the firmware log. During a capture, the firmware writes its log into a memory buffer
- * of the driver.
+ * Starts or stops the capture of the firmware log.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -36,8 +35,7 @@
  *         with another code;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log. Increase its parameter
- *         ras-fwlog-buffsize (see RM_SetDriverParam());
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer. Increase its parameter ras-fwlog-buffsize;
  *         RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE if the capture is running, but the level
  *         cannot be stored;
  *         or a common failure (see RmHost.h).
@@ -79,7 +77,7 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * Writes the firmware log to a new file in the dump directory of the port's host.
  *
  * The name of the file is the serial number of the adapter, "_fwlog_", the time and ".txt". RM_GetDumpDirectoryA() and
- * RM_GetDumpFileNames() find the file (see RmDiag.h).
+ * RM_GetDumpFileNames() find the file (see RmDiag.h). The host keeps all these files until somebody deletes them.
  *
  * The file contains what the firmware has written since a capture was started with RM_SetFWLog(), but only as much as
  * fits into the buffer of the driver. If no capture was ever started, the file has no useful content. If the capture is
@@ -93,8 +91,7 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log. Increase its parameter
- *         ras-fwlog-buffsize (see RM_SetDriverParam());
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer. Increase its parameter ras-fwlog-buffsize;
  *         RM_STATUS_ERROR_CREATE_DUMP if the dump directory cannot be created;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be created;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written completely;

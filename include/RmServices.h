@@ -108,7 +108,7 @@ RM_API int RM_RunningInVM(void);
 
 /* The data that RM_Test() sends. */
 typedef struct RM_TestRecord {
-    int32_t length;         /* number of bytes that are sent */
+    int32_t length;         /* number of bytes that are sent; at most 65000 */
     uint32_t compareLength; /* number of bytes of the reply that are compared */
     /* Which bytes are sent: 0 for the 32-bit numbers 0, 1, 2 and so on (little-endian), 1 for the bytes 0, 1, 2 and so
      * on (0 follows 255), 2 for `patternWord` again and again. */
@@ -272,13 +272,11 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  * @param kind 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
  * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a configuration region, from 0
  *        to 32. Technical support says which address or region is needed. It has no effect for kind 3.
- * @param count Number of 32-bit words to print: at most 59 of the memory, and 256 of a region. Like `id`, it has no
- *        effect for kind 3.
+ * @param count Number of 32-bit words to print: at most 59 for kind 1, and 256 for kind 2.
  * @return RM_STATUS_OK if the data has been printed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `command` is unknown;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `kind` is unknown, or if the port belongs to a remote host;
- *         RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has never written the region. For command 2, the result
- *         only concerns the last region;
+ *         RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has never written the region;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id,
@@ -291,8 +289,7 @@ RM_API RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command
  *        ignores `kind`, `id` and `count`.
  * @param kind 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
  * @param id For kind 1 an address in the memory of the adapter, for kind 2 the number of a region, from 0 to 32.
- * @param count Number of 32-bit words to print: at most 59 of the memory, and 256 of a region. Like `id`, it has no
- *        effect for kind 3.
+ * @param count Number of 32-bit words to print: at most 59 for kind 1, and 256 for kind 2.
  */
 RM_API RM_STATUS LRM_SecretCommand(HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count);
 
