@@ -208,11 +208,10 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
     return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *uncutWork) : RM_STATUS_OK;
 }
 
-}  // namespace
+enum class OldDumps : bool { RemoveSurplus, Keep };
 
-// Creates one dump for a user. If `text` is not null, only writes the text of the dump, to this stream. "Ept" stands
-// for "entry point".
-RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t force)
+// Creates one dump. If `text` is not null, only writes the text of the dump, to this stream.
+RM_STATUS createDumpForUser(HBA_NAME name, FILE* text, bool force, OldDumps oldDumps)
 {
     gDumpType = DUMP_BY_USER;
     DumpedPort port{name, RizGetBoardNumber(&name), readPortKind(name)};
@@ -226,8 +225,9 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (!usesPortId)
         trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
     // Remove the oldest dumps, so that the new dump does not exceed the allowed number.
-    if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family))
-        return failed;
+    if (oldDumps == OldDumps::RemoveSurplus)
+        if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family))
+            return failed;
 
     // After writeDump() has created this object, an exit of the process waits until the object is destroyed. The object
     // is declared before `files`, so that an exit also waits until the files are closed.
@@ -240,6 +240,14 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
         return failed;
     trace(TRACE_DUMP, "Dump Complete.");
     return files.closeAndRemoveIncompleteFiles();
+}
+
+}  // namespace
+
+// Creates one dump for a user. "Ept" stands for "entry point".
+RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME port, FILE* text, uint32_t force)
+{
+    return createDumpForUser(port, text, force, OldDumps::RemoveSurplus);
 }
 
 // Creates a dump for a user. First saves the dumps that the adapter already stores. "Ept" stands for "entry point".
@@ -256,7 +264,9 @@ RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
     for (int round = 0; round < MAX_DUMPS_PER_CALL && isDumpStored && status == RM_STATUS_OK; ++round) {
         Dump_IsFFSDumpAvailable(board, &isDumpStored);
         const bool forcesNewDump = !isDumpStored;
-        status = Dump_UserInitiatedEptV2(host, port, text, forcesNewDump);
+        // Only the first round removes old dumps. Later rounds could otherwise remove a dump that an earlier round has
+        // saved, and that the adapter no longer stores.
+        status = createDumpForUser(port, text, forcesNewDump, round == 0 ? OldDumps::RemoveSurplus : OldDumps::Keep);
     }
     return status;
 }

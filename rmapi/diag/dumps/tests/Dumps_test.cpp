@@ -308,6 +308,24 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
     EXPECT_FALSE(hasWaitingDump(adapter));
 }
 
+TEST_F(Dumps, DoNotReplaceDumpThatAdapterHasStored)
+{
+    // Only one dump is allowed. After a fault, the adapter stores a dump, which shows the reason of the fault. When a
+    // user requests a dump, the library saves the stored dump, and deletes it on the adapter. Then the firmware creates
+    // a second dump, which must not replace the first one.
+    constexpr uint32_t ONE_DUMP = 1;
+    const sim::Port& adapter = port(NEWER_ADAPTER);
+    ASSERT_EQ(RM_SetDumpRetentionCount(LOCAL_HOST, wwpnOf(adapter), ONE_DUMP), RM_STATUS_OK);
+    writeDumpFile("h_" + std::string(adapter->serialNumber) + "_1.bin");
+    crashFirmware(adapter, 3001);
+    ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
+    EXPECT_EQ(listExtensions(), ".bin.txt.bin.txt") << "only the older file must be removed";
+
+    // The next request removes all older dumps.
+    ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
+    EXPECT_EQ(listExtensions(), ".bin.txt");
+}
+
 TEST_F(Dumps, AreCompleteWhenClientIsNotified)
 {
     const sim::Port& adapter = port(NEWER_ADAPTER);
