@@ -163,7 +163,8 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     const RM_STATUS status =
         saveFirmwareLog(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
     const int restartResult = logPause ? logPause->end() : KDL_OK;
-    return restartResult != KDL_OK ? convertDriverResultToStatusCodes(restartResult).configStatus : status;
+    const bool isRestored = restartResult == KDL_OK || restartResult == ALREADY_RUNNING;
+    return isRestored ? status : convertDriverResultToStatusCodes(restartResult).configStatus;
 }
 
 // ---- Starting and stopping the log

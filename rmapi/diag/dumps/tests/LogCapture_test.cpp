@@ -84,6 +84,14 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
             },
     });
 
+    // The driver starts the log again, but reports a failure. The log was saved and continues, so the call succeeds.
+    constexpr uint32_t CALLS_BEFORE_RESTART = 2;  // one reads the state of the log, and one stops the log
+    startLog(WRITTEN);
+    sim::injectFault(
+        {.call = "KDL_FwLogConfig", .skip = CALLS_BEFORE_RESTART, .result = KDL_FAILED, .callTakesEffect = true});
+    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
+    EXPECT_EQ(readConfig(), (Config{.isEnabled = ENABLE, .level = LEVEL}));
+
     // The driver reports success, but returns no data. The call fails, but the log must continue.
     startLog(WRITTEN);
     adapter.changeSetting("firmware-log-piece", "0");
