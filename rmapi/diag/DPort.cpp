@@ -220,7 +220,7 @@ std::optional<RM_STATUS> endDPortTestIfFinished(int board, _RM_DIAG_RESULTS_DPOR
     _RM_DIAG_RESULTS_DPORT newRecord = record;
     if (SC_Perform_FcoeGetDPortResults(board, &newRecord) != RM_STATUS_OK)
         return std::nullopt;
-    const bool isComplete = newRecord.OverallTestResult && newRecord.NumPhases;
+    const bool isComplete = newRecord.OverallTestResult != 0;
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
     if (!isComplete && !wasCanceled && !wasPortReset(board, newRecord))
         return std::nullopt;

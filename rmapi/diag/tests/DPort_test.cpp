@@ -111,16 +111,19 @@ TEST_F(DPort, CanStartAfterTestWhoseResultsNobodyHasRead)
     // ends the test.
     const struct {
         const char* end;
-        bool isReset, isCanceled;
+        const char* phaseCount = "4";  // the number of phases in the results of the adapter
+        bool isReset = false, isCanceled = false;
         RM_STATUS expectedStatus;
     } rows[] = {
         {.end = "the adapter finishes the test", .expectedStatus = RM_STATUS_OK},
+        {.end = "the adapter finishes the test without any phase", .phaseCount = "0", .expectedStatus = RM_STATUS_OK},
         {.end = "the port is reset", .isReset = true, .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL},
         {.end = "the test is canceled", .isCanceled = true, .expectedStatus = RM_STATUS_OK},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.end);
         neverFinishDPortTests();
+        m_port.changeSetting("dport-phases", row.phaseCount);
         const uint32_t earlierHandle = startDPortTest();
         waitUntilAdapterRunsTest(earlierHandle);
         riz_usleep(DPORT_START_PAUSE);  // before this time, a new test does not end the earlier one
