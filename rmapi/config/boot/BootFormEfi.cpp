@@ -81,10 +81,14 @@ void storeBootDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
 
 bool isBootDeviceValid(const RM_BOOT_DEVICE_EFI& device)
 {
-    constexpr uint64_t MAX_LUN = 0xFFFF;  // region 10 contains only 16 bits, which would be the number of another disk
+    // Region 10 contains only 16 bits of a LUN. For a larger LUN, they would be the number of another disk.
+    constexpr uint64_t MAX_LUN = 0xFFFF;
+    // Front ends can write a LUN of -1, which is stored as 0xFFFF.
+    constexpr uint64_t MINUS_ONE = UINT64_MAX;
     // An entry without a target is not used, so its LUN does not matter.
     const bool isUsed = device.TargetDid != 0 || device.TargetWwpn != HBA_NAME{};
-    return isValidDid(device.TargetDid) && (device.Lun <= MAX_LUN || !isUsed);
+    const bool isLunValid = device.Lun <= MAX_LUN || device.Lun == MINUS_ONE || !isUsed;
+    return isLunValid && isValidDid(device.TargetDid);
 }
 
 // Checks all settings except for those of the link: the speed, the topology and the loop address.

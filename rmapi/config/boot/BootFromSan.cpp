@@ -63,7 +63,7 @@ RM_STATUS readFabricAssignedBootLunEnabled(int board, RM_BOOT_PARAM& item)
     }
     uint8_t config[CONFIG_SIZE] = {};
     if (ReadConfig4(board, config) != KDL_OK)
-        return RM_STATUS_ERROR;
+        return RM_STATUS_ERROR;  // some results of the driver have the same number as RM_STATUS_ERROR_NOT_SUPPORTED
     item.Value = (config[FLAGS_OFFSET] & ENABLED) != 0;
     return RM_STATUS_OK;
 }
@@ -159,6 +159,27 @@ void copySettingsThatX86AndEfiShare(const From& from, To& to)
     to.DefaultAlpa = from.DefaultAlpa;
 }
 
+// Copies a boot device of the x86 settings to its entry in the EFI settings.
+void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& from, RM_BOOT_DEVICE_EFI& to)
+{
+    // The D_ID is the address of the target in the fabric. If the WWPN is still the same, the address in the EFI
+    // settings remains valid, and is not replaced. But without a WWPN, only the D_ID identifies the target.
+    const bool hasSameWwpn = to.TargetWwpn == from.TargetWwpn;
+    const bool hasWwpn = from.TargetWwpn != HBA_NAME{};
+    const bool isEmpty = !hasWwpn && from.TargetDid == 0;
+    if (hasSameWwpn && isEmpty)
+        return;  // keeps a device that only the EFI settings contain, and that has only a D_ID
+    const bool isNewTarget = !hasSameWwpn || (!hasWwpn && to.TargetDid != from.TargetDid);
+    if (isNewTarget) {
+        to.TargetWwpn = from.TargetWwpn;
+        to.TargetDid = from.TargetDid;
+    }
+    // The x86 settings contain only the low byte of a LUN. If this byte has not changed, the EFI settings keep their
+    // LUN, which can be larger.
+    if (isNewTarget || uint8_t(to.Lun) != from.Lun)
+        to.Lun = from.Lun;
+}
+
 // After a write of x86 settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
 // EFI settings on the adapter. Returns false if this fails.
 bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
@@ -169,20 +190,8 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     RM_BOOT_PARAMS_EFI efi;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &efi);
     copySettingsThatX86AndEfiShare(x86, efi);
-    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
-        const RM_BOOT_DEVICE_X86& from = x86.BootDevices[i];
-        RM_BOOT_DEVICE_EFI& to = efi.BootDevices[i];
-        const bool isNewTarget = to.TargetWwpn != from.TargetWwpn;
-        // The D_ID is the address of the target in the fabric. If the target is still the same, its address in the EFI
-        // settings remains valid, and is not replaced.
-        if (isNewTarget)
-            to.TargetDid = from.TargetDid;
-        // The x86 settings contain only the low byte of a LUN. If this byte has not changed, the EFI settings keep
-        // their LUN, which can be larger.
-        if (isNewTarget || uint8_t(to.Lun) != from.Lun)
-            to.Lun = from.Lun;
-        to.TargetWwpn = from.TargetWwpn;
-    }
+    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
+        copyBootDeviceToEfi(x86.BootDevices[i], efi.BootDevices[i]);
     return writeEfiSettingsRegions(board, efi) == RM_STATUS_OK;
 }
 

@@ -8,7 +8,6 @@
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/boot/BootFromSan.h"
-#include "rmapi/config/boot/BootItems.h"
 #include "rmapi/config/port/PortControl.h"
 
 // ---- Kinds of adapters
@@ -89,9 +88,8 @@ int isValidAlpa(uint32_t value)
 
 bool isValidDid(uint32_t did)
 {
-    // Adapters store only 24 bits. The last byte of a D_ID is the address of the port in its loop, or 0 if the port is
-    // not in a loop.
-    return did <= DID_MASK && isValidAlpa(did & 0xFF);
+    // The last byte of a D_ID is the address of the port in its loop, or 0 if the port is not in a loop.
+    return isValidAlpa(did & 0xFF);
 }
 
 // ---- Speeds

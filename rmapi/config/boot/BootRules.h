@@ -30,8 +30,8 @@ void setBootStateAndMarkUnsupportedSettings(Record& record, int board, const uin
         record.LinkSpeed.Value = record.Topology.Value = BOOT_NOT_APPLICABLE;
 }
 
-// Checks the D_ID of a boot device (the address of the target in the fabric). It must have 24 bits, and its last byte
-// must be 0 or a valid loop address.
+// Checks the D_ID of a boot device (the address of the target in the fabric). Its last byte must be 0 or a valid loop
+// address.
 bool isValidDid(uint32_t did);
 // Checks whether these settings of the link are valid for the port. Acquires the port's semaphore. If the port does not
 // support loops (`alPa` is BOOT_NOT_APPLICABLE), accepts every speed and topology.

@@ -224,6 +224,31 @@ TEST_F(BootSettings, X86SettingsReplaceAnEfiLunAbove255OnlyIfItHasChanged)
     EXPECT_EQ(efi.BootDevices[2].Lun, 300u & 0xFF) << "the LUN of the new target";
 }
 
+TEST_F(BootSettings, X86SettingsReplaceEfiDevicesThatHaveOnlyADid)
+{
+    // Without a WWPN, only the D_ID identifies the target of a boot device.
+    constexpr uint32_t OLD_DID = 0x0102E0, NEW_DID = 0x0A0BE4;
+    const sim::Port& port = this->port(PELLIX);
+    RM_BOOT_PARAMS_EFI efi = sampleEfi();
+    efi.BootDevices[0] = efi.BootDevices[1] = efi.BootDevices[2] = {.TargetDid = OLD_DID, .Lun = 300};
+    ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
+
+    RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
+    x86.BootDevices[1].TargetDid = x86.BootDevices[3].TargetDid = NEW_DID;
+    x86.BootDevices[2] = {};
+    x86.BootDevices[3].Lun = 7;
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
+
+    efi = read(RM_GetBootParamsEFI, port);
+    const auto formatDevice = [](uint32_t did, uint64_t lun) {
+        return formatRecord(RM_BOOT_DEVICE_EFI{.TargetDid = did, .Lun = lun});
+    };
+    EXPECT_EQ(formatRecord(efi.BootDevices[0]), formatDevice(OLD_DID, 300)) << "this device has not changed";
+    EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 300 & 0xFF)) << "a new target";
+    EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(OLD_DID, 300)) << "an empty x86 entry has no LUN to copy";
+    EXPECT_EQ(formatRecord(efi.BootDevices[3]), formatDevice(NEW_DID, 7)) << "a new device";
+}
+
 TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
 {
     const sim::Port& port = this->port(DIREZOV_G5);
@@ -482,8 +507,6 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.AutoScan.Value = 4; }), REJECTED) << "the maximum is 3";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[7].Lun = 256; }), REJECTED) << "the maximum is 255";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[3].TargetDid = 0x010203; }), REJECTED);
-    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[0].TargetDid = 0x1000001; }), REJECTED)
-        << "the adapter would store the D_ID 1, and boot from another target";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.DefaultAlpa.Value = 0x1EF; }), REJECTED) << "must fit into a byte";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.LinkSpeed.Value = 16; }), REJECTED) << "the port has 8 Gbit/s";
     EXPECT_EQ(writeX86Settings([](auto& x86) { x86.Topology.Value = 4; }), REJECTED) << "the maximum is 3";
@@ -518,7 +541,8 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
     EXPECT_EQ(writeEfiSettings([](auto& efi) {
                   efi.BootDevices[0].Lun = 0xFFFF;
-                  efi.BootDevices[5].Lun = UINT64_MAX;  // does not matter, because this entry has no target
+                  efi.BootDevices[5].Lun = 0x10000;     // does not matter, because this entry has no target
+                  efi.BootDevices[7].Lun = UINT64_MAX;  // -1, which front ends can write together with a target
               }),
               RM_STATUS_OK);
 
