@@ -422,8 +422,8 @@ RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64])
     if (!versions)
         return RM_STATUS_ERROR_INVALID_ARG;
     trace(TRACE_ADAPTER, "[SLI_CFG_GetFwVersion] Entered\n");
-    if (!IsIssueMboxV2ExtSupported(board))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (const RM_STATUS failed = checkExtendedMailboxSupport(board))
+        return failed;
     ConfigMailbox mailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = GET_VERSIONS, .length = 2 * WIDTH});
     const int kdlStatus = mailbox.send(board);
     trace(TRACE_ADAPTER, "[SLI_CFG_GetFwVersion] MBX: kdlStat=%x, sliConfigStat=%x, SubCmdStat=%d\n", kdlStatus,
@@ -485,8 +485,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4])
         return RM_STATUS_ERROR_INVALID_ARG;
     trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V0] Entered\n");
     memset(record, 0, 4);
-    if (!IsIssueMboxV2ExtSupported(board))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (const RM_STATUS failed = checkExtendedMailboxSupport(board))
+        return failed;
     constexpr uint8_t VERSION = 0;  // of the command
     ResetNeededCommand command(VERSION);
     trace(TRACE_ADAPTER,
@@ -517,8 +517,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
         return RM_STATUS_ERROR_INVALID_ARG;
     trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] Entered\n");
     memset(record, 0, 4);
-    if (!IsIssueMboxV2ExtSupported(board))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (const RM_STATUS failed = checkExtendedMailboxSupport(board))
+        return failed;
     constexpr uint8_t VERSION = 1;  // of the command
     ResetNeededCommand command(VERSION);
     // Version 1 of the command tells the adapter whether the driver can reset the PCI bus. So the reply can depend on

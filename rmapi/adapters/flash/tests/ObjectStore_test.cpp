@@ -250,6 +250,16 @@ TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
         EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board, data), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(sim::callCount(board, SEND_COMMAND), 0u);
     }
+
+    // If the driver does not report its features, the commands may be supported. So the result must not be
+    // RM_STATUS_ERROR_NOT_SUPPORTED.
+    adapter->features |= KDL_FEATURE_EXTENDED_MAILBOX;
+    sim::injectFault(
+        {.board = board(), .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_NOT_SUPPORTED});
+    EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), "/prg", &count), RM_STATUS_ERROR);
+    EXPECT_EQ(SLI_CFG_GetFwVersion(board(), versions), RM_STATUS_ERROR);
+    EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), data), RM_STATUS_ERROR);
+    EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), data), RM_STATUS_ERROR);
 }
 
 TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
