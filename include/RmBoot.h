@@ -28,8 +28,8 @@ typedef struct RM_BOOT_PARAM {
  * is defined by the boot code of the adapter: write the value that you have read, unless the documentation of the
  * adapter tells you which other value you need.
  *
- * BOOT_NOT_APPLICABLE is only right for the adapter from which you have read it. If you copy settings from another
- * adapter, keep the present value of each setting that is BOOT_NOT_APPLICABLE there or here. */
+ * If you copy settings to another adapter, do not copy a setting that is BOOT_NOT_APPLICABLE on one of the two
+ * adapters. Write the value that you have read from the other adapter. */
 
 /* ---- Settings of the x86 BIOS ---- */
 
@@ -41,19 +41,15 @@ typedef struct RM_BOOT_DEVICE_X86 {
 } RM_BOOT_DEVICE_X86;
 
 typedef struct RM_BOOT_PARAMS_X86 {
-    /* 1 if the adapter has settings of this kind, or else 0. Each write changes it to 1, whatever you pass. */
-    uint32_t Configured;
+    uint32_t Configured; /* 1 if the adapter has settings of this kind, or else 0. Each write changes it to 1 */
     /* Whether the adapter offers its boot code when the host starts. To change this, use RM_SetBootBiosState(): some
      * adapters ignore a change of this field. */
     RM_BOOT_PARAM AdapterBootEnabled;
     RM_BOOT_PARAM BootFromSanEnabled; /* whether the host can boot from the devices below */
-    /* 1, 2, 4, 8, 16, 32 or 64 Gbit/s, or 0 for automatic. Its Max is 8 even on faster ports, which accept more. Many
-     * ports also accept a speed that they do not support, and the host may then not boot. So use 0, or a speed in the
-     * attribute PortSupportedSpeed (see RmAttributes.h). */
+    /* In Gbit/s; 0 is automatic. Use only speeds in the attribute PortSupportedSpeed (see RmAttributes.h), even above
+     * Max. Many ports also accept speeds that they do not support, and the host may then not boot. */
     RM_BOOT_PARAM LinkSpeed;
-    /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose. Adapters that do not support loops have 3 after
-     * each write. */
-    RM_BOOT_PARAM Topology;
+    RM_BOOT_PARAM Topology; /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose */
     RM_BOOT_PARAM reserved[2];
     RM_BOOT_PARAM AutoBootSectorEnabled;
     RM_BOOT_PARAM AutoScan;
@@ -104,9 +100,7 @@ typedef struct RM_BOOT_DEVICE_EFI {
     uint64_t Lun; /* number of the LUN, at most 65535. RM_ScsiReportLUNs() describes how to convert FcpLun */
 } RM_BOOT_DEVICE_EFI;
 
-/* Fields that RM_BOOT_PARAMS_X86 also has are explained there. The boot code of the adapter defines the others that
- * have no comment. It also defines what it tries first: a LUN that the fabric assigns, `BootDevices`, or NVMe boot
- * devices. */
+/* Fields that RM_BOOT_PARAMS_X86 also has are explained there. */
 typedef struct RM_BOOT_PARAMS_EFI {
     uint32_t Configured;
     RM_BOOT_PARAM AdapterBootEnabled;
@@ -117,7 +111,7 @@ typedef struct RM_BOOT_PARAMS_EFI {
     RM_BOOT_PARAM FABLEnabled; /* 1 if the fabric assigns the boot LUN */
     RM_BOOT_PARAM BootTargetScan;
     RM_BOOT_PARAM DefaultAlpa;
-    RM_BOOT_PARAM DevicePathSelection; /* 1 or 0. Other values are stored as 0 */
+    RM_BOOT_PARAM DevicePathSelection; /* 1 or 0; other values are stored as 0 */
     RM_BOOT_PARAM MaxLunsPerTarget;
     RM_BOOT_PARAM PlogiRetryTimer;
     RM_BOOT_PARAM ResetDelayTimer;
@@ -128,8 +122,7 @@ typedef struct RM_BOOT_PARAMS_EFI {
 static_assert(sizeof(RM_BOOT_PARAMS_EFI) == 408 && offsetof(RM_BOOT_PARAMS_EFI, BootDevices) == 216,
               "travels between hosts");
 
-/* A boot device that the host reaches by NVMe over Fibre Channel. The fields are not aligned. The boot code of the
- * adapter defines the meaning of NVME_DeviceId and UUID: use 0 for a new device. */
+/* A boot device that the host reaches by NVMe over Fibre Channel. The fields are not aligned. */
 typedef struct __attribute__((packed)) EFI_NVME_BOOT_DEVICE {
     HBA_NAME NVME_WWPN; /* the WWPN of the NVMe subsystem's port */
     HBA_NAME NVME_WWNN; /* the WWNN of the NVMe subsystem's port */
@@ -146,8 +139,7 @@ typedef struct __attribute__((packed)) EFI_NVME_BOOT_DEVICE {
 typedef struct EFI_NVME_STRUCT {
     char signature[4]; /* "NVME" */
     uint32_t version;
-    /* 1 or 0. After a read, BOOT_NOT_APPLICABLE if the adapter cannot boot from NVMe: change it to 0 before a write. */
-    int32_t NVME_Enable;
+    int32_t NVME_Enable; /* 1 or 0, or BOOT_NOT_APPLICABLE if the adapter cannot boot from NVMe */
     EFI_NVME_BOOT_DEVICE BootDevices[BOOT_DEVICE_COUNT];
     uint8_t reserved[642];
     uint16_t NvmeObjectRegionEndSig;
@@ -214,7 +206,6 @@ RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings in `Efi`, and the NVMe boot devices in `Nvme`. The caller need not set any field.
- *        `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE if the adapter cannot boot from NVMe.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -255,12 +246,11 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * Writes a port's boot settings for the x86 BIOS.
  *
  * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_EFI also has, to the settings for EFI. So
- * the host boots from the same devices with the x86 BIOS and with EFI. Settings for OpenBoot are deleted, because an
- * adapter stores settings either for the x86 BIOS or for OpenBoot. After a failure, some settings can have been
- * written. Repeat the call with the same settings.
+ * the host boots from the same devices with the x86 BIOS and with EFI. Boot devices that only EFI had are deleted, and
+ * so are the settings for OpenBoot. After a failure, some settings can have been written. Repeat the call with the same
+ * settings.
  *
- * Adapters for which RM_GetHBAFeature() reads 1 for FEATURE_SILVAR keep their settings for EFI. To change these, use
- * RM_SetBootParamsEFI().
+ * If RM_GetHBAFeature() reads 1 for FEATURE_SILVAR, the settings for EFI do not change: use RM_SetBootParamsEFI().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -293,9 +283,8 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  *
  * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_X86 also has, to the settings for the x86
  * BIOS. So the host boots from the same devices with the x86 BIOS and with EFI, if their LUNs are at most 255: the x86
- * BIOS receives only the lowest byte of a LUN. Settings for OpenBoot are deleted, because an adapter stores settings
- * either for the x86 BIOS or for OpenBoot. After a failure, some settings can have been written. Repeat the call with
- * the same settings.
+ * BIOS receives only the lowest byte of a LUN. Boot devices that only the x86 BIOS had are deleted, and so are the
+ * settings for OpenBoot. After a failure, some settings can have been written. Repeat the call with the same settings.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -330,8 +319,6 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  * Like RM_SetBootParamsEFI(), the call also changes the settings for the x86 BIOS, and deletes those for OpenBoot.
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
- * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
@@ -361,9 +348,7 @@ RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_B
 RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
- * Writes a port's boot settings for OpenBoot. Settings for the x86 BIOS are deleted, because an adapter stores settings
- * either for the x86 BIOS or for OpenBoot. The settings for EFI do not change.
- *
+ * Writes a port's boot settings for OpenBoot. The settings for the x86 BIOS are deleted, those for EFI do not change.
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).

@@ -55,13 +55,11 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * @param activation Receives what you must do next:
  *        - PARAM_AT_ONCE: nothing, because the change has taken effect.
  *        - PARAM_AFTER_RESET: call RM_ResetHBA().
- *        - 0: the port already had this setting. If you have taken it out of service, but not reset it since then, it
- *          still needs the reset.
+ *        - 0: the port already had this setting. If an earlier call required a reset, it is still necessary.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support the setting;
- *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because the host can boot from it. If
- *         you are sure that the host does not need this port to start, first call RM_SetBootBiosState() with the state
- *         0 (see RmServices.h);
+ *         RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting. If the host does not need this port to boot,
+ *         disable booting with RM_SetBootBiosState() first (see RmServices.h). To undo this, enable both again;
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the
  *         change, and the port does not have the new setting. Try again;

@@ -143,19 +143,15 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
 /**
  * Sets whether a host can boot from a port. The setting is used when the host starts the next time.
  *
- * For a Fibre Channel port, this is the setting AdapterBootEnabled of RmBoot.h: whether the adapter offers its boot
- * code. RmBoot.h also explains how to choose the disk from which the host boots.
- *
- * RM_SetPortEnabled() does not take a port out of service while the port is enabled for booting.
+ * RmBoot.h explains how to choose the disk from which the host boots.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param state 1 enables booting from the port, 0 disables it. Pass no other value: 2, which the attribute
- *        BootBiosState can have, also disables booting.
+ * @param state 1 enables booting from the port, 0 disables it. Do not pass other values.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support booting;
- *         RM_STATUS_ERROR_NO_BOOT_BIOS if an older adapter (before SLI-4) does not contain a boot image. To install
- *         one, download an .all firmware file that contains it (see RmFirmware.h);
+ *         RM_STATUS_ERROR_NO_BOOT_BIOS if an older adapter (before SLI-4) does not contain a boot image. Download an
+ *         .all firmware file that contains one (see RmFirmware.h);
  *         RM_STATUS_ERROR_READ_WAKEUP, RM_STATUS_ERROR_UPDATE_WAKEUP or RM_STATUS_ERROR_DISABLE_BOOT_BIOS if the
  *         setting of an older adapter cannot be read or changed;
  *         or a common failure (see RmHost.h).
