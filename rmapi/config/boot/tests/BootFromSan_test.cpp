@@ -535,6 +535,10 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
               }),
               RM_STATUS_OK);
 
+    // Only 24 bits of a D_ID are stored. Programs may pass others, too.
+    EXPECT_EQ(writeX86Settings([](auto& x86) { x86.BootDevices[0].TargetDid = 0xFF0A0BEF; }), RM_STATUS_OK);
+    EXPECT_EQ(read(RM_GetBootParamsX86, port).BootDevices[0].TargetDid, 0x0A0BEFu);
+
     // These values are at the limit of what is accepted: a name of the maximum length, and a setting that does not
     // apply.
     EXPECT_EQ(writeNqn(7, std::string(223, 'a')), RM_STATUS_OK);
