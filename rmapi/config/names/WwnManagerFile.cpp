@@ -17,6 +17,7 @@
 
 #include "common/FilesLinks.h"
 #include "common/locks/RootLock.h"
+#include "rmapi/adapters/boards/NumberOwners.h"
 #include "rmapi/config/names/IOBuffer.h"
 #include "rmapi/config/names/WwnManager.h"
 
@@ -122,13 +123,19 @@ void CRizWWNMgmt::updateWwnRecordInFile(uint32_t board, const CRizWWN& record)
 const CRizWWN* CRizWWNMgmt::findPortWithSamePendingWwpn(const CRizWWN& planned,
                                                         const std::vector<CRizWWN>& stored) const
 {
-    for (const CRizWWN& port : m_Records) {
-        if (port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
+    for (size_t board = 0; board < stored.size(); ++board) {
+        const CRizWWN &other = stored[board], &port = m_Records[board];
+        const bool hasSamePendingWwpn =
+            other.m_Pending != PENDING_NONE && other.m_Configured.wwpn == planned.m_Configured.wwpn;
+        if (!hasSamePendingWwpn || board == planned.m_Board)
             continue;
-        const CRizWWN& other = stored[port.m_Board];
-        const bool hasPendingChange = other.isSamePort(port) && other.m_Pending != PENDING_NONE;
-        if (hasPendingChange && other.m_Configured.wwpn == planned.m_Configured.wwpn)
-            return &port;
+        // The record has no WWPN if the adapter has not replied to this process. But the kernel knows whether this host
+        // still has the port.
+        const bool isWwpnUnknown = port.m_Current.wwpn == HBA_NAME{};
+        const bool isPresent =
+            isWwpnUnknown ? findPciFunctionOfPort(other.m_Current.wwpn) != 0 : other.isSamePort(port);
+        if (isPresent)
+            return &other;
     }
     return nullptr;
 }

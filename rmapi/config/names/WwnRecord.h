@@ -166,11 +166,13 @@ private:
         return wwpn == (m_Pending == PENDING_NONE ? m_Current : m_Configured).wwpn ||
                (m_FlashNames && wwpn == m_FlashNames->wwpn);
     }
-    // Returns true for the factory names, and for the non-volatile names while the port is using other names. A change
-    // only restores these names, so they are not compared with the names in the storage network.
+    // Returns true for the factory names, and for the non-volatile names while the port is using other names or has a
+    // pending change. A change only restores these names, so they are not compared with the names in the storage
+    // network.
     bool areOriginalWwns(const WwnPair& names) const
     {
-        return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
+        const bool hasOtherNames = names != m_Current || m_Pending != PENDING_NONE;
+        return m_Factory.matches(names) || (m_NonVolatile.matches(names) && hasOtherNames);
     }
 
     template <typename Record, typename Visit>

@@ -272,15 +272,17 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
     });
 }
 
-// While an adapter does not reply, only the kernel knows the WWPN of its port. No other port may get this WWPN, because
-// the adapter can reply again later.
-TEST_F(PortNames, RefusesWwpnOfPortThatDoesNotReply)
+// While an adapter does not reply, only the kernel knows the WWPN of its port, and only the data file contains the WWPN
+// for the next reboot. No other port may get one of them, because the adapter can reply again later.
+TEST_F(PortNames, RefusesWwpnsOfPortThatDoesNotReply)
 {
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
     sim::injectFault({.board = firstPort->board, .times = ALL_CALLS});
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(secondPort, {factoryNames.wwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
-                  DUPLICATE_WWPN);
-        EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        for (const HBA_NAME& wwpn : {factoryNames.wwpn, NEW_NAMES.wwpn})
+            EXPECT_EQ(changeNames(secondPort, {wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
+        EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
     });
 }
 
@@ -313,6 +315,36 @@ TEST_F(PortNames, RestoresWwpnOnlyIfNoOtherPortHasTakenItOver)
     sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(getRunningNames(firstPort), factoryNames);
     EXPECT_EQ(getRunningNames(secondPort), secondFactoryNames);
+}
+
+// Two ports have exchanged their names. The first restore would give both the same WWPN, so it needs WWN_UNCHECKED.
+TEST_F(PortNames, ExchangeCanBeUndoneBeforeAndAfterReboot)
+{
+    const auto exchangeAndRestoreNames = [&](bool rebootsInBetween, uint32_t kind) {
+        const WwnPair first = getRunningNames(firstPort), second = getRunningNames(secondPort);
+        runInNewProcess([&] {
+            EXPECT_EQ(changeNames(firstPort, second, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+            EXPECT_EQ(changeNames(secondPort, first, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+        });
+        if (rebootsInBetween)
+            sim::reboot(POWER_STAYS_ON);
+        runInNewProcess([&] {
+            EXPECT_EQ(restoreNames(firstPort, kind), DUPLICATE_WWPN);
+            EXPECT_EQ(restoreNames(firstPort, kind | WWN_UNCHECKED), NON_VOLATILE_CHANGED);
+            EXPECT_EQ(restoreNames(secondPort, kind), NON_VOLATILE_CHANGED);
+        });
+        sim::reboot(POWER_STAYS_ON);
+        EXPECT_EQ(getRunningNames(firstPort), first);
+        EXPECT_EQ(getRunningNames(secondPort), second);
+    };
+    exchangeAndRestoreNames(false, WWN_RESTORE_NON_VOLATILE);
+    exchangeAndRestoreNames(true, WWN_RESTORE_FACTORY);
+
+    // Before the reboot, this also works for names that are not the factory names.
+    sim::writeNvParametersToFlash(firstPort, {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}});
+    sim::writeNvParametersToFlash(secondPort, {.wwpn = {0x10, 0, 7, 2}, .wwnn = {0x20, 0, 7, 2}});
+    sim::reboot(POWER_OFF);
+    exchangeAndRestoreNames(false, WWN_RESTORE_NON_VOLATILE);
 }
 
 TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
