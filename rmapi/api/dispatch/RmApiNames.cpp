@@ -19,16 +19,25 @@ RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn
     return Call(host, port, kind, wwpn, wwnn, status).runLocalRemoteOrCim(LRM_ReadWWN, RRM_ReadWWN, CIM_ReadWWN);
 }
 
+// Sets the details to RM_WWN_STATUS_NONE. Callers also read them after a failure, but some failures do not set them.
+static void clearDetails(RM_WWN_STATUS* status)
+{
+    if (status)
+        *status = RM_WWN_STATUS_NONE;
+}
+
 // Changes the WWPN and the WWNN of a port. `kind` says how long the port keeps the new names: WWN_CHANGE_VOLATILE or
 // WWN_CHANGE_NON_VOLATILE.
 RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
+    clearDetails(status);
     return Call(host, port, wwpn, wwnn, kind, status).runLocalRemoteOrCim(LRM_ChangeWWN, RRM_ChangeWWN, CIM_ChangeWWN);
 }
 
 // Restores earlier names of a port. `kind` says which ones: WWN_RESTORE_FACTORY or WWN_RESTORE_NON_VOLATILE.
 RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
+    clearDetails(status);
     return Call(host, port, kind, status).runLocalRemoteOrCim(LRM_RestoreWWN, RRM_RestoreWWN, CIM_RestoreWWN);
 }
 

@@ -104,6 +104,20 @@ TEST_F(RemoteNames, DoNotChangeIfThePointerForTheDetailsIsNull)
     EXPECT_EQ(readNames(WWN_READ_PENDING).wwpn, NEW_WWPN) << "the restore has failed";
 }
 
+// A refusal lacks the details if its reason is not vendor-specific, for example if a login is missing.
+TEST_F(RemoteNames, FailedChangeHasNoDetailsIfTheRefusalHasNone)
+{
+    for (const std::string opcode : {opcodes::CHANGE_NAMES, opcodes::RESTORE_NAMES})
+        agent.sendOrder("refuse " + opcode + " 9 0 0");  // reason, explanation, vendor code
+    RM_WWN_STATUS details = UNCHANGED;
+    EXPECT_EQ(RM_ChangeWWN(agent.host(), REMOTE_PORT, NEW_WWPN, NEW_WWNN, WWN_CHANGE_NON_VOLATILE, &details),
+              RM_STATUS_ERROR);
+    EXPECT_EQ(details, RM_WWN_STATUS_NONE);
+    details = UNCHANGED;
+    EXPECT_EQ(RM_RestoreWWN(agent.host(), REMOTE_PORT, WWN_RESTORE_FACTORY, &details), RM_STATUS_ERROR);
+    EXPECT_EQ(details, RM_WWN_STATUS_NONE);
+}
+
 TEST_F(RemoteNames, FailedReadDoesNotChangeVariablesOfCaller)
 {
     // The pointer for the WWNN is null. The library notices this only after it has sent the request, and then fails.
