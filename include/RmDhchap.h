@@ -46,7 +46,7 @@
 
 #include "RmTypes.h"
 
-/* Status codes of these functions. RM_StatusString() has no texts for them. */
+/* Status codes of these functions. */
 enum RM_DhchapStatus {
     DHCHAP_STATUS_NO_MEMORY = 8,
     DHCHAP_STATUS_NOT_CONFIGURED = 70, /* the port has no settings or no secret for this remote entity */
@@ -178,13 +178,7 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  */
 RM_API RM_STATUS RM_SetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
 
-/**
- * Adds DH-CHAP entries to an adapter of this host, or changes them, like RM_SetAuthenticationConfigV2().
- *
- * @param list The entries. `count` is their number, at most DHCHAP_MAX_ENTRIES. Fill in all settings of each entry:
- *        _RM_DHCHAP_CONFIG_V2 lists them, with their usual values. Entries of the adapter that are not in the list do
- *        not change. After DHCHAP_STATUS_PARTLY_DONE, the `status` of each entry is the result for this entry.
- */
+/** Adds DH-CHAP entries to an adapter of this host, or changes them, like RM_SetAuthenticationConfigV2(). */
 RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
 
 /* A flag of RM_DeleteAuthenticationConfigV2(). */
@@ -199,7 +193,7 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * RM_PersistAuthenticationConfig(), which saves the remaining entries again and reports a failure.
  *
  * The driver decides whether it also deletes the secrets of these entries. RM_GetAuthenticationSecret() shows whether a
- * secret still exists. RM_DeleteAuthConfigObject() deletes all secrets of the adapter.
+ * secret still exists.
  *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of any port of the adapter.
@@ -301,11 +295,7 @@ RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DH
 
 /**
  * Reads the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
- * RM_GetAuthenticationSecret(). The remote entity is the fabric or another port.
- *
- * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
- *        the fabric, or to the WWPN of another port. The call fills in the two secrets.
- * @param flag Pass 0.
+ * RM_GetAuthenticationSecret(). Name the port and the remote entity in `secrets` before the call.
  */
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
@@ -336,11 +326,6 @@ RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const 
 /**
  * Changes the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
  * RM_SetAuthenticationSecret(). The remote entity is the fabric or another port.
- *
- * @param secrets The new secrets. For each secret, `length` is the number of bytes in `value`, 12 to 128. `kind` is
- *        DHCHAP_SECRET_TEXT for a normal password, DHCHAP_SECRET_BINARY for other data, or DHCHAP_SECRET_NONE to keep
- *        the present secret. `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric,
- *        or the WWPN of another port.
  */
 RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 

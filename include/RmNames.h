@@ -9,8 +9,8 @@
  *
  * The fabric can assign the WWPN instead (see the parameter FA-PWWN of RM_SetFwParam()).
  *
- * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls. Settings that
- * belong to a WWPN do not follow the port, for example its DH-CHAP entries (see RmDhchap.h).
+ * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls. Zones of the
+ * fabric, settings of storage systems and DH-CHAP entries (see RmDhchap.h) keep the old WWPN. So change them, too.
  *
  * # How to move names to another port
  *
@@ -18,9 +18,11 @@
  *
  * 1. Give the old port other names with RM_ChangeWWN(). If this fails because the port is defective, remove its adapter
  *    before the host restarts.
- * 2. Give the former names to the new port. If both ports belong to the same host, this needs the flag WWN_UNCHECKED:
- *    otherwise, the library refuses the factory names of the old port even if the port no longer uses them.
+ * 2. Give the former names to the new port. If both ports belong to the same host, this needs the flag WWN_UNCHECKED.
  * 3. Restart the host. If the ports belong to two hosts, restart that of the old port first.
+ *
+ * If two ports of a host have exchanged their names, RM_RestoreWWN() undoes this, before and after the restart: restore
+ * the first port with WWN_UNCHECKED, and the second port without this flag. Then restart the host.
  *
  * # Common failures
  *
@@ -83,8 +85,7 @@ enum {
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param capability Receives flags of RM_WwnCapability. They say what must restart before a change takes effect, and
- *        whether the port also supports volatile names, which last only until the adapter loses power.
+ * @param capability Receives flags of RM_WwnCapability.
  * @return RM_STATUS_OK if the names can be changed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if they cannot be changed;
  *         or a common failure (see RmHost.h).
@@ -103,21 +104,13 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param kind Which names are read. After a change, only WWN_READ_PENDING reads the new names until the host restarts.
- *        - WWN_READ_CURRENT: those that the port is using.
- *        - WWN_READ_PENDING: those that the port will use after the restart. Without a change, there are none.
- *        - WWN_READ_FACTORY: the factory names, which never change.
- *        - WWN_READ_NON_VOLATILE: those that the flash memory of the adapter contains.
- *        - WWN_READ_VOLATILE: those that replace the non-volatile names until the adapter loses power.
- * @param wwpn Receives the WWPN.
- * @param wwnn Receives the WWNN.
+ * @param kind Which names are read, a value of RM_WwnReadKind. After a change, only WWN_READ_PENDING reads the new names
+ *        until the host restarts.
  * @param status Receives details, a value of RM_WWN_STATUS. If it is RM_WWN_STATUS_NO_SUCH_NAMES, do not use `wwpn` and
  *        `wwnn`: the port has no names of this kind, or the fabric assigns its WWPN.
  * @return RM_STATUS_OK if the names have been read, or if there are none of this kind (see `status`);
  *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port does not support volatile names;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
- *         managed;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmNames.h).
  */
 RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                             RM_WWN_STATUS* status);
@@ -189,7 +182,7 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  *         RM_STATUS_ERROR_REGION_UNREADABLE if the non-volatile names cannot be read. WWN_RESTORE_FACTORY is still
  *         possible, but can give the port another WWPN;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of the host would have the same WWPN after the restart. Change
- *         the names of that port first. The call does not always notice ports of other hosts;
+ *         the names of that port first. Some duplicates are not noticed, for example ports of other hosts;
  *         RM_STATUS_ERROR_LIBKDL if the port has volatile names, but a firmware update of the adapter is incomplete.
  *         Download the whole firmware first;
  *         or a common failure (see RmNames.h).

@@ -73,14 +73,12 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  *
  * The call waits for this login, usually at most 31 seconds (the driver parameter nodev-tmo plus one second).
  *
- * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
- *        virtual port. No other port of the fabric may have this WWPN, also no other virtual port. Make sure of this,
- *        because the driver does not notice every such port. If you have no names, call RM_VPAutoGenCreate() instead,
- *        which generates them. After the call, the record describes the virtual port.
+ *        virtual port. No other physical or virtual port of the fabric may have this WWPN, or both can lose their
+ *        disks. The driver does not notice every such port, not even on the same host. If you have no names, call
+ *        RM_VPAutoGenCreate() instead. After the call, the record describes the virtual port.
  * @param name A text for users that describes the virtual port, at most 99 characters. It can be empty, but not null.
  * @return RM_STATUS_OK if the virtual port has logged in. But if `state` in the record is 0, the driver has not yet
  *         reported the result: read the state again later, with RM_VPGetAttributes();
@@ -146,8 +144,6 @@ RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attribu
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param wwpn Receives the next WWPN.
- * @param wwnn Receives the next WWNN.
  * @return RM_STATUS_OK if the names have been read;
  *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used. To begin with 1 again, call
  *         RM_VPAutoGenCreate() with the `name` "***RESET***";
@@ -164,8 +160,6 @@ RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* w
 /**
  * Deletes a virtual port, which is a further WWPN of a port. Stop using its disks before the call, because the host can
  * no longer reach them through this port.
- *
- * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
