@@ -76,7 +76,7 @@
  * - RM_STATUS_ERROR_REMOTE_NOT_ALLOWED: the remote host is a management host, and cannot be managed from other hosts.
  * - RM_STATUS_ERROR_ON_VIRTUAL_MACHINE: the remote host refuses the request because it is a virtual machine.
  *
- * The request needs a login (see "Login" above):
+ * The request needs a login (see "Login" above). Some functions return RM_STATUS_ERROR in place of these codes:
  * - RM_STATUS_ERROR_CREDENTIALS: this process has not logged in. Call RM_AuthenticateUser(). If it has logged in, this
  *   host does not have the keys for requests with a login. docs/installing.md describes the key file.
  * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the user is not an administrator of the remote host. Or this host does

@@ -238,9 +238,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
  * Reports whether secure management is enabled on this host. If it is enabled, other hosts need a login to change this
  * host (see RM_AuthenticateUser()). Each remote host has a setting of its own, which this call does not read.
  *
- * RM_InitLib() reads the setting. If it has returned an error, `on` can be 0 although secure management is enabled.
- *
- * @param on Receives 1 if secure management is enabled, or else 0.
+ * @param on Receives 1 if secure management is enabled, or else 0. If RM_InitLib() has failed, it can be 0 in both
+ *        cases.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `on` is null.
  */

@@ -2,8 +2,9 @@
  * @file
  * Start and end of libadmlocal, the library that manages only this host.
  *
- * libadmlocal exports all LRM_ functions, and RM_ functions that need no remote host. The library libdudivarid, which
- * manages this host and remote hosts, exports the same functions. These functions behave differently in libadmlocal:
+ * libadmlocal exports all LRM_ functions, but only some RM_ functions. So call the LRM_ function if there is one. To
+ * download firmware, call RM_LocalDownloadFirmware(). These functions behave differently from those of libdudivarid,
+ * the library for this host and remote hosts:
  * - RM_VerifyFirmwareA() and RM_VerifyFirmwareW() always check a port of this host, whatever `host` is.
  * - LRM_DownloadFirmware() and LRM_ZozoviDownload() take the path of a file, but download the file of the same name
  *   from the repository of this host. So copy the file there first, with RM_ImportHBAFileA().

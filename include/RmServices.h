@@ -31,21 +31,16 @@
  * The login remains until the next successful one, or until the process ends. A refused login does not end it, and
  * neither does RM_ExitLib().
  *
- * A process that does not run as root can usually check only the password of its own user. For other users, it gets
- * RM_STATUS_ERROR_AUTHENTICATION even if the password is right.
- *
  * @param user Name of the user, at most 31 characters.
  * @param password Password of the user, at most 63 characters.
  * @param group Receives the user's management group, which says what he may do:
  *        - 1 (vtmlocaluser) or 2 (vtmuser): read data, and make the few changes that need no login.
  *        - 3 (vtmlocaladmin) or 4 (vtmadmin): read data, and make all changes.
- *
- *        The word "local" in the name of a group does not change these rights.
  * @return RM_STATUS_OK if the user is logged in;
  *         RM_STATUS_ERROR_NOT_IN_GROUP if the user is logged in, but is in none of these groups on this host. `group`
  *         is then unchanged. The user may still have the right to change remote hosts;
- *         RM_STATUS_ERROR_AUTHENTICATION if the password is wrong or cannot be checked, or if the account is closed or
- *         has expired;
+ *         RM_STATUS_ERROR_AUTHENTICATION if the password is wrong, or if the account is closed or has expired. Without
+ *         root, a process usually gets this code for all users except its own, even if the password is right;
  *         RM_STATUS_ERROR_UNKNOWN_USER if this host has no user with this name;
  *         RM_STATUS_ERROR_CREDENTIALS if the name or the password is empty or too long;
  *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if this process does not have the right to check passwords;
