@@ -241,13 +241,18 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     return old && isFileReplacementForbidden(errno) && rewriteInPlace(target, content);
 }
 
-bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode)
+bool replaceByNewFile(const char* path, std::string_view content, unsigned mode)
 {
-    // The new file must not get the owner of the old file, who could then change it.
     const ResolvedPath target = resolvePath(path);
     constexpr int NO_OLD_FILE = -1;
-    if (target.directory && replaceByRename(target, NO_OLD_FILE, content, mode))
+    return target.directory && replaceByRename(target, NO_OLD_FILE, content, mode);
+}
+
+bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode)
+{
+    if (replaceFile(path, content, mode))
         return true;
-    // If the caller can write only the file, and not the directory, the old file gets the new content.
-    return isFileReplacementForbidden(errno) && replaceFile(path, content, mode);
+    // The caller may have no right to write the old file, but the right to replace it.
+    const bool isWritingForbidden = errno == EACCES;
+    return isWritingForbidden && replaceByNewFile(path, content, mode);
 }

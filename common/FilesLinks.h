@@ -29,9 +29,12 @@ Descriptor openRegularFile(const std::string& path, bool followsLinksOfOthers);
 // Like mkdir(), but refuses links of other users. Returns false and sets errno if it fails.
 bool createDirectoryUnlessLinkOfOtherUser(const std::string& path, mode_t mode);
 
-// Like replaceFile(), for a directory in which several users write files. The new file belongs to the caller, whoever
-// had written the old file, and no other user can change it.
-bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode = 0640);
+// Like replaceFile(), for a directory in which several users write files. A file that the caller may not write is
+// replaced by a new file of the caller.
+bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode = 0660);
+// Like replaceFile(), but the new file always belongs to the caller, and gets this mode and no access list of the old
+// file. Fails if the caller may not write the directory.
+bool replaceByNewFile(const char* path, std::string_view content, unsigned mode);
 
 // Lists the names in an open directory, without "." and "..". The directory may have been opened with O_PATH. The list
 // is empty if the directory cannot be read.

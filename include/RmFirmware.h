@@ -12,20 +12,16 @@
  *     RM_SendHBAFileA(host, port, path, path);
  *     RM_DownloadFirmwareA(host, port, path, 0);
  *
- * Always call RM_ImportHBAFileA() first. Otherwise, the other calls can use an earlier file of the same name, which is
- * still in the repository. RM_LocalDownloadFirmware() does not use the repository, but it supports only this host.
- *
- * Members of all management groups can write to the repository (see RmServices.h). But a file there is only used if it
- * belongs to root, to an administrator or to the user of the process. Otherwise, it counts as missing.
+ * Always call RM_ImportHBAFileA() first, in the same process. Otherwise, the other calls can use another file of the
+ * same name: an earlier one, or one of a user who may not change adapters (see docs/installing.md).
+ * RM_LocalDownloadFirmware() does not use the repository, but it supports only this host.
  *
  * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()). RmAttributes.h
  * describes how to compare versions. No function reads the version of a firmware file.
  *
- * For older adapters, use .all files, which contain the whole firmware. An .awc file can contain the kernel alone. A
- * download then changes the attribute KernelVersion, but not FirmwareVersion.
- *
  * The ports of a newer adapter share one firmware, so one download updates all of them. On an older adapter, each port
- * has its own firmware. RmHost.h explains which adapters are newer.
+ * has its own firmware. Use .all files for it: an .awc file can contain only a part of the firmware, so that the
+ * attribute FirmwareVersion does not change. RmHost.h explains which adapters are newer.
  *
  * A host whose root file system is read-only has no repository. It reads each file from its original path. Therefore,
  * always pass the whole path of a file, although most hosts use only the name at its end. If a remote host has no
@@ -52,7 +48,8 @@
  *   RM_STATUS_ERROR_ASIC_VERSION, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT or RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL:
  *   the file is for other adapters. RM_STATUS_ERROR_INCOMP_IMAGE can also mean a wrong extension or, rarely, damage.
  * - RM_STATUS_ERROR_SHORT_FWIMAGE: the file is empty or shorter than its header. Only newer adapters return this code.
- * - RM_STATUS_ERROR_OPENING_RESOURCE: the file does not exist, or is not in the repository of the port's host.
+ * - RM_STATUS_ERROR_OPENING_RESOURCE: the file does not exist, or is not in the repository of the port's host. Or a
+ *   user who may not change adapters has replaced it since its import. The system log then contains his name.
  *
  * The adapter cannot be updated now:
  * - RM_STATUS_ERROR_PORT_SYNC: a port of the adapter does not yet run the firmware of the last download. Call

@@ -1,37 +1,108 @@
 #include "common/security/FirmwareFiles.h"
 
-#include <acl/libacl.h>
 #include <sys/stat.h>
+#include <syslog.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 
 #include "common/FilesLinks.h"
-#include "common/Settings.h"
 #include "common/SettingsNote.h"
+#include "common/SystemLog.h"
+#include "common/security/GroupPermissions.h"
 #include "common/security/SecureMgmt.h"
 
-// Returns whether only users who may change adapters, or the caller himself, can have written the file.
-static bool isFromAdministratorOrCaller(const Descriptor& file)
+// ---- The files that this process has imported while readers could write to the repository. Files are only added, and
+// never removed, so the list needs no lock. A forked child also has the list of its parent.
+
+struct ImportedFile {
+    const std::string path;
+    const ImportedFile* previous;
+};
+static std::atomic<const ImportedFile*> gLastImportedFile;
+
+static bool isImportedFile(const std::string& path)
+{
+    const ImportedFile* file = gLastImportedFile;
+    while (file && file->path != path)
+        file = file->previous;
+    return file;
+}
+
+static void rememberImportedFile(const std::string& path)
+{
+    if (isImportedFile(path))
+        return;
+    auto* file = new ImportedFile{path, gLastImportedFile};
+    while (!gLastImportedFile.compare_exchange_weak(file->previous, file)) {
+        // Another thread has added a file. file->previous is now this file.
+    }
+}
+
+// ---- Writing and opening
+
+bool writeImportedFile(const std::string& path, std::string_view content, mode_t sourceMode)
+{
+    if (!canManagementGroupsWriteSettings())
+        return replaceFileInSharedDirectory(path.c_str(), content);
+    constexpr mode_t OWNER_CAN_WRITE = 0600, ALL_CAN_READ = 0444;
+    const bool isWritten = replaceByNewFile(path.c_str(), content, OWNER_CAN_WRITE | (sourceMode & ALL_CAN_READ));
+    if (isWritten)
+        rememberImportedFile(path);
+    // The caller may have the right to write the old file, but not the directory.
+    return isWritten || replaceFileInSharedDirectory(path.c_str(), content);
+}
+
+static bool hasAccessListEntryForReaders(const std::string& file)
+{
+    for (const uint32_t group : {GROUP_LOCAL_USER, GROUP_USER}) {
+        char name[GROUP_NAME_SIZE];
+        getNextGroupName(group, name);  // despite its name, copies the name of the group itself
+        const std::string id = findGroupId(name);
+        if (!id.empty() && hasAccessListEntryForAnyGroup({id}, file))
+            return true;
+    }
+    return false;
+}
+
+// Returns how readers can change the file, or an empty text if they cannot. `file` is its path, or the path of its
+// descriptor in /proc.
+static std::string describeAccessOfReaders(const std::string& file)
 {
     struct stat status;
-    if (fstat(file.get(), &status) != 0)
-        return false;
-    // Members can write some files of root, such as logs, and could move them to the repository. These files have an
-    // access list.
-    const bool isWritableForMembers = status.st_mode & S_IWGRP && acl_extended_fd(file.get()) > 0;
-    return !isWritableForMembers &&
-           (status.st_uid == 0 || status.st_uid == geteuid() || isAdministrator(status.st_uid));
+    if (stat(file.c_str(), &status) != 0)
+        return "";
+    // Readers can write some files of root, such as logs, and could move them to the repository. The access lists of
+    // these files name the groups of readers.
+    if (status.st_mode & S_IWGRP && hasAccessListEntryForReaders(file))
+        return "users who may not change adapters can write to it";
+    const bool belongsToRootOrCaller = status.st_uid == 0 || status.st_uid == geteuid();
+    const std::string reader = belongsToRootOrCaller ? "" : findReaderName(status.st_uid);
+    return reader.empty() ? "" : "it now belongs to " + reader + ", who may not change adapters";
+}
+
+static bool logIfReadersCanChange(const std::string& path, const std::string& file)
+{
+    const std::string access = describeAccessOfReaders(file);
+    if (!access.empty())
+        CRM_SystemLog(LOG_ERR, "%s is not used, because it was replaced after its import: %s", path.c_str(),
+                      access.c_str());
+    return !access.empty();
 }
 
 Descriptor openFirmwareFile(const std::string& path, bool followsLinksOfOthers)
 {
-    const bool isInRepository = *clientRepository && path.starts_with(clientRepository);
-    Descriptor file = openRegularFile(path, followsLinksOfOthers && !isInRepository);
-    // Without the management groups, only root can write to the repository.
-    if (file && isInRepository && canManagementGroupsWriteSettings() && !isFromAdministratorOrCaller(file)) {
+    Descriptor file = openRegularFile(path, followsLinksOfOthers);
+    // Check the open file, and not its path, which can lead to another file now.
+    if (file && isImportedFile(path) && logIfReadersCanChange(path, "/proc/self/fd/" + std::to_string(file.get()))) {
         file.reset();
         errno = EACCES;
     }
     return file;
+}
+
+bool hasReaderReplacedImportedFile(const std::string& path)
+{
+    return isImportedFile(path) && logIfReadersCanChange(path, path);
 }

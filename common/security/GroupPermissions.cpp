@@ -75,9 +75,8 @@ static bool isExecutableFile(const struct stat& status)
     return S_ISREG(status.st_mode) && status.st_mode & EXECUTABLE;
 }
 
-// Returns whether the access list of a file names one of these groups. The exit status of setfacl does not say this,
-// because setfacl also fails for other reasons.
-static bool hasAccessListEntryForAnyGroup(const Groups& groups, const std::string& path)
+// The exit status of setfacl does not say this, because setfacl also fails for other reasons.
+bool hasAccessListEntryForAnyGroup(const Groups& groups, const std::string& path)
 {
     if (acl_extended_file(path.c_str()) <= 0)
         return false;

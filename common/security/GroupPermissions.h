@@ -3,6 +3,9 @@
 
 #include <sys/mman.h>
 
+#include <string>
+#include <vector>
+
 #include "RmServices.h"
 #include "common/Files.h"
 #include "common/SettingsNote.h"
@@ -18,6 +21,9 @@ inline bool hasManagementGroup()
     return output && runProgram({"/bin/sh", "-c", COMMAND}, output.get()) == 0 && readWholeFile(output.get(), found) &&
            !found.empty();
 }
+
+// Returns whether the access list of a file names one of these groups. The ids of the groups are decimal texts.
+bool hasAccessListEntryForAnyGroup(const std::vector<std::string>& groupIds, const std::string& path);
 
 // Like AddGroupPrivileges() and RemoveGroupPrivileges(), but without checking that a management group exists.
 RM_API RM_STATUS AddGroupPrivileges_Linux(void);

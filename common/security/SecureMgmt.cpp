@@ -272,12 +272,12 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     return RM_STATUS_OK;
 }
 
-bool isAdministrator(uid_t user)
+std::string findReaderName(uid_t user)
 {
     const SystemEntry<passwd> account(getpwuid_r, user);
     uint32_t group = 0;
-    return account && getUserGroup(account->pw_name, &group) == RM_STATUS_OK &&
-           (group == GROUP_LOCAL_ADMIN || group == GROUP_ADMIN);
+    const bool isMember = account && getUserGroup(account->pw_name, &group) == RM_STATUS_OK;
+    return isMember && (group == GROUP_LOCAL_USER || group == GROUP_USER) ? account->pw_name : "";
 }
 
 // Returns whether the text is not empty, and fits into a field of this size with its NUL.

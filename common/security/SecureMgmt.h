@@ -38,7 +38,9 @@ bool IsPrivilegedUser();            // whether root has started this process
 RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* group);
 // Finds the management group of a user. Returns RM_STATUS_OK or RM_STATUS_ERROR_NOT_IN_GROUP.
 RM_STATUS getUserGroup(const char* user, uint32_t* group);
-bool isAdministrator(uid_t user);  // whether his management group may send requests that need a login
+// Returns the name of a user whose management group may not send requests that need a login. Returns an empty text for
+// administrators, for users in no management group, and for unknown users.
+std::string findReaderName(uid_t user);
 
 constexpr size_t GROUP_NAME_SIZE = 32;
 // Copies the name of the ManagementGroup `group` to `name`. Returns 0, or 1 if there is no such group. A loop can list

@@ -13,6 +13,7 @@
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/security/FirmwareFiles.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/cna/mal/MalTexts.h"
 #include "rmapi/firmware/Repository.h"
@@ -211,8 +212,18 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
     return RM_STATUS_OK;
 }
 
+// Returns whether the agent of this host would download a file that a reader has put in the place of the imported file
+// (see FirmwareFiles.h). Programs without root reach the ports of this host through this agent. The agent itself does
+// not know who has imported a file.
+static bool wouldAgentOfThisHostUseReplacedFile(HBA_NAME host, const std::string& name)
+{
+    return IsProxyLocalhost(host) && hasReaderReplacedImportedFile(clientRepository + name);
+}
+
 static RM_STATUS downloadFirmwareToRemotePort(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
+    if (wouldAgentOfThisHostUseReplacedFile(host, name))
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
     // RRM_DiagDownloadFirmware() sends a newer request, which does not support flags. Older agents reject this request.
     if (flags == 0) {
         uint32_t handle = 0;
@@ -267,7 +278,9 @@ RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path
     const auto buildName = isLocalPort(port) ? buildLocalFileName : convertPathToRepositoryFileName;
     if (const RM_STATUS failure = buildName(path, name))
         return failure;
-    return Call(host, port, name.c_str(), flags).runLocalOrRemote(LRM_DownloadFirmware, RRM_DownloadFirmware);
+    return Call(host, port, name.c_str(), flags)
+        .require(!wouldAgentOfThisHostUseReplacedFile(host, name), RM_STATUS_ERROR_OPENING_RESOURCE)
+        .runLocalOrRemote(LRM_DownloadFirmware, RRM_DownloadFirmware);
 }
 
 // Downloads firmware to the FCoE chip of an adapter, and does not wait until the chip has restarted.
@@ -280,6 +293,8 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
     if (const RM_STATUS failure =
             isLocal ? buildFirmwareFilePath(path, name) : convertPathToRepositoryFileName(path, name))
         return failure;
+    if (wouldAgentOfThisHostUseReplacedFile(host, name))
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
     flags |= DOWNLOAD_TO_CHIP;
     return isLocal ? LRM_ZozoviDownload(port, name.c_str(), flags)
                    : RRM_ZozoviDownload(host, port, name.c_str(), flags);

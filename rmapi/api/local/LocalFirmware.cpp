@@ -9,6 +9,7 @@
 #include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/security/FirmwareFiles.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"
 #include "rmapi/firmware/Download.h"
@@ -53,7 +54,7 @@ static RM_STATUS printImportError(const char* step, RM_STATUS status)
     return status;
 }
 
-static RM_STATUS readFirmwareFile(const char* path, std::string& content)
+static RM_STATUS readFirmwareFile(const char* path, std::string& content, mode_t& mode)
 {
     // Without O_NONBLOCK, open() could wait endlessly if the path belongs to a named pipe.
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -62,6 +63,7 @@ static RM_STATUS readFirmwareFile(const char* path, std::string& content)
         return RM_STATUS_ERROR;
     if (fstat(file.get(), &fileStatus) != 0)
         return printImportError("calling fstat", RM_STATUS_ERROR);
+    mode = fileStatus.st_mode;
     try {
         if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(file.get(), content, INT_MAX))
             return printImportError(READING_SOURCE, RM_STATUS_ERROR_READING_RESOURCE);
@@ -94,11 +96,12 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
     const bool isAlreadyInRepository = copyPath == path;
     if (isAlreadyInRepository)
         return RM_STATUS_OK;
-    if (const RM_STATUS failed = readFirmwareFile(path, content))
+    mode_t mode = 0;
+    if (const RM_STATUS failed = readFirmwareFile(path, content, mode))
         return failed;
     if (!createFirmwareRepository())
         return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
-    if (!replaceFileInSharedDirectory(copyPath.c_str(), content))
+    if (!writeImportedFile(copyPath, content, mode))
         return printImportError(WRITING_COPY, RM_STATUS_ERROR_OPENING_RESOURCE);
     return RM_STATUS_OK;
 }

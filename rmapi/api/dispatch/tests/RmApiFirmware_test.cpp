@@ -1,6 +1,8 @@
 // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
 // Firmware downloads to local ports.
 #include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <future>
 
@@ -172,36 +174,87 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
     EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(sli4Port), path.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(LocalFirmware, IsNotDownloadedIfUserWithoutRightToChangeAdaptersHasReplacedIt)
-{
-    // The members of all management groups can write to the repository, but only administrators may change adapters.
-    addAccount("reader", "-G vtmuser", "s3cret");
-    addAccount("admin", "-G vtmadmin", "s3cret");
-    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    std::filesystem::permissions(folder.path(""), std::filesystem::perms::all);
-    const auto replaceInRepository = [&](const char* user, const char* name, const std::string& content) {
+namespace {
+
+// On this host, the members of all management groups can write to the repository, but only administrators may change
+// adapters.
+class SharedRepository : public LocalFirmware {
+protected:
+    void SetUp() override
+    {
+        addAccount("reader", "-G vtmuser", "s3cret");
+        addAccount("admin", "-G vtmadmin", "s3cret");
+        ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+        std::filesystem::permissions(folder.path(""), std::filesystem::perms::all);
+    }
+    void TearDown() override { EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK); }
+
+    void replaceInRepository(const char* user, const char* name, const std::string& content) const
+    {
         runShell("runuser -u " + std::string(user) + " -- cp --remove-destination " + folder.write("other", content) +
                  " " + repositoryPathOf(name));
-    };
-    const auto download = [&](const sim::Port& port, const std::string& path) {
+    }
+    static RM_STATUS download(const sim::Port& port, const std::string& path)
+    {
         return RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port), path.c_str(), NO_FLAGS);
-    };
-    const std::string oldVersion = readAttribute(sli4Port, FirmwareVersion);
-    const std::string path = folder.write("new.grp", newFirmware);
-    const std::string otherFirmware = image::createSli4FirmwareImage(DIREZOV_G5, "14.4.0.9");
+    }
 
+    const std::string otherFirmware = image::createSli4FirmwareImage(DIREZOV_G5, "14.4.0.9");
+};
+
+}  // namespace
+
+TEST_F(SharedRepository, ImportedFileIsNotUsedIfReaderHasReplacedIt)
+{
+    const std::string path = folder.write("new.grp", newFirmware);
+    const std::string oldVersion = readAttribute(sli4Port, FirmwareVersion);
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
     replaceInRepository("reader", "new.grp", otherFirmware);
-    EXPECT_EQ(download(sli4Port, path), RM_STATUS_ERROR_OPENING_RESOURCE);
+    std::vector<sim::SystemLog::Line> lines;
+    {
+        const sim::SystemLog log;
+        EXPECT_EQ(download(sli4Port, path), RM_STATUS_ERROR_OPENING_RESOURCE);
+        lines = log.take();
+    }
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), oldVersion);
+    ASSERT_FALSE(lines.empty());
+    EXPECT_NE(lines[0].text.find(repositoryPathOf("new.grp")), std::string::npos) << lines[0].text;
+    EXPECT_NE(lines[0].text.find("belongs to reader"), std::string::npos) << lines[0].text;
+
+    // The file is neither sent to another host, nor downloaded by the agent of this host, to which programs without
+    // root send their requests. Both hosts have no agent, so that another status would show that a request was sent.
+    HBA_NAME remotePort = wwpnOf(sli4Port);
+    remotePort.wwn[7] ^= 0xFF;
+    constexpr HBA_NAME OTHER_HOST{{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 2}};
+    constexpr HBA_NAME AGENT_OF_THIS_HOST{{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 1}};
+    EXPECT_EQ(RM_SendHBAFileA(OTHER_HOST, remotePort, path.c_str(), path.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
+    for (const auto function : {RM_DownloadFirmwareA, RM_DownloadFirmwareUNIX, RM_ZozoviDownloadUNIX})
+        EXPECT_EQ(function(AGENT_OF_THIS_HOST, remotePort, path.c_str(), NO_FLAGS), RM_STATUS_ERROR_OPENING_RESOURCE);
 
     // Other code reads the files for older adapters.
+    const std::string olderPath = folder.write("new.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
+    ASSERT_EQ(RM_ImportHBAFileA(olderPath.c_str()), RM_STATUS_OK);
     replaceInRepository("reader", "new.all", image::createCompleteFirmwareFile(PELLIX, NEW_RELEASE));
-    EXPECT_EQ(download(port(PELLIX), "new.all"), RM_STATUS_ERROR);
+    EXPECT_EQ(download(port(PELLIX), olderPath), RM_STATUS_ERROR);
     EXPECT_EQ(countFlashChanges(port(PELLIX)), 0u);
 
-    // After another import, the file no longer belongs to the reader.
+    // A reader can also write some files of root, such as logs, and can move them to the repository.
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    replaceInRepository("root", "new.grp", otherFirmware);
+    runShell("setfacl -m g:vtmuser:rw " + repositoryPathOf("new.grp"));
+    EXPECT_EQ(download(sli4Port, path), RM_STATUS_ERROR_OPENING_RESOURCE);
+}
+
+TEST_F(SharedRepository, FileOfReaderIsReplacedByImport)
+{
+    // The reader must not be able to change the new file. He can still read it, like the original file.
+    const std::string path = folder.write("new.grp", newFirmware);
+    replaceInRepository("reader", "new.grp", otherFirmware);
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    struct stat file;
+    ASSERT_EQ(stat(repositoryPathOf("new.grp").c_str(), &file), 0);
+    EXPECT_EQ(file.st_uid, 0u);
+    EXPECT_EQ(file.st_mode & ACCESSPERMS, 0644u);
     EXPECT_EQ(download(sli4Port, path), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
 
@@ -209,7 +262,29 @@ TEST_F(LocalFirmware, IsNotDownloadedIfUserWithoutRightToChangeAdaptersHasReplac
     replaceInRepository("admin", "new.grp", otherFirmware);
     EXPECT_EQ(download(sli4Port, path), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.4.0.9");
-    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+}
+
+TEST_F(SharedRepository, FileWithoutImportIsUsedWhoeverOwnsIt)
+{
+    // An agent that receives a file can overwrite an older file of a reader, which keeps its owner. The owner of a file
+    // that root has copied by hand can also be a reader.
+    replaceInRepository("reader", "received.grp", newFirmware);
+    EXPECT_EQ(download(sli4Port, "received.grp"), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
+}
+
+TEST_F(LocalFirmware, KeepsOwnerAndModeIfItIsImportedAgain)
+{
+    const std::string path = folder.write("kept.grp", newFirmware), copy = repositoryPathOf("kept.grp");
+    constexpr uid_t OWNER = 1234;
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    ASSERT_EQ(chown(copy.c_str(), OWNER, OWNER), 0);
+    ASSERT_EQ(chmod(copy.c_str(), 0644), 0);
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    struct stat file;
+    ASSERT_EQ(stat(copy.c_str(), &file), 0);
+    EXPECT_EQ(file.st_uid, OWNER);
+    EXPECT_EQ(file.st_mode & ACCESSPERMS, 0644u);
 }
 
 TEST_F(LocalFirmware, IsRefusedIfItsNameIsTooLongOrLeadsOutOfRepository)
