@@ -3,11 +3,10 @@
 //
 // This example uses a batch job (boe.h), which updates many adapters at the same time. The job can be closed after the
 // callback has received BOE_CB_JOB_DONE.
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <semaphore>
-#include <set>
-#include <utility>
 
 #include "Ports.h"
 #include "Texts.h"
@@ -28,6 +27,33 @@ static void printLineForPort(const char* host, HBA_NAME port, const std::string&
     printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : formatWwn(port).c_str(), text.c_str());
 }
 
+// The attributes that show whether two ports of a host belong to the same adapter. RmAttributes.h describes the rule.
+struct PortLocation {
+    static constexpr uint32_t MISSING = 0xFFFFFFFF;
+
+    explicit PortLocation(const Attributes& port)
+        : serialNumber(port.text(SerialNumber)),
+          pciBus(port.number(PciBusNumber, MISSING)),
+          pciFunction(port.number(PciFunctionNumber, MISSING))
+    {
+    }
+
+    // Returns false if an attribute is missing. The program then updates the same adapter several times, which is
+    // better than not at all.
+    bool isOnSameAdapterAs(const PortLocation& other) const
+    {
+        if (serialNumber == Attributes::MISSING || pciBus == MISSING || pciFunction == MISSING)
+            return false;
+        constexpr uint32_t BITS_0_TO_2 = 0x7;
+        const uint32_t differentBits = pciFunction ^ other.pciFunction;
+        return serialNumber == other.serialNumber && pciBus == other.pciBus && differentBits != 0 &&
+               differentBits <= BITS_0_TO_2;
+    }
+
+    std::string serialNumber;
+    uint32_t pciBus, pciFunction;
+};
+
 // Adds each adapter of a host to the job if the firmware file fits this adapter. Returns false if an adapter could not
 // be checked.
 //
@@ -40,14 +66,14 @@ static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host
         return false;
     }
     bool isComplete = true;
-    // The adapters that need no further port in the job, because all their ports share one firmware. Adapters on the
-    // same card have the same serial number, and only AdapterIdString distinguishes them.
-    using SerialNumberAndId = std::pair<std::string, std::string>;
-    std::set<SerialNumberAndId> completeAdapters;
+    // One port of each newer adapter in the job. These adapters need no further port, because their ports share one
+    // firmware.
+    std::vector<PortLocation> portsOfNewerAdapters;
     for (const HBA_NAME port : ports) {
         const Attributes adapter(RM_GetHBAAttributes, host, port);
-        const SerialNumberAndId adapterId(adapter.text(SerialNumber), adapter.text(AdapterIdString));
-        if (completeAdapters.contains(adapterId))
+        const PortLocation location(adapter);
+        const auto isOnSameAdapter = [&](const PortLocation& other) { return location.isOnSameAdapterAs(other); };
+        if (std::ranges::any_of(portsOfNewerAdapters, isOnSameAdapter))
             continue;
         if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
             printLineForPort(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
@@ -62,8 +88,8 @@ static bool addAdaptersOfHostToJob(uint32_t job, const char* file, HBA_NAME host
         // Only ports of older adapters have the type FUNCTION_TYPE_FC. Newer adapters report another type, even for
         // Fibre Channel (see RM_FunctionTypeValue).
         const bool isOlder = adapter.number<uint32_t>(FunctionType, FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
-        if (!isOlder && adapterId.first != Attributes::MISSING)
-            completeAdapters.insert(adapterId);
+        if (!isOlder)
+            portsOfNewerAdapters.push_back(location);
     }
     return isComplete;
 }

@@ -35,8 +35,9 @@ enum RM_AttributeType {
  * - The meaning of ServerAttr263 is not known.
  *
  * Of an adapter:
- * - Two ports of a host belong to the same adapter if they have the same SerialNumber, and the same AdapterIdString or
- *   none. AdapterIdString distinguishes adapters that are on the same card, and so have the same serial number.
+ * - Two ports of a host belong to the same adapter if they have the same SerialNumber and the same PciBusNumber, and
+ *   their values of PciFunctionNumber differ, but only in bits 0 to 2. If an attribute is missing, treat the ports as
+ *   separate adapters. Different adapters on a card can have the same SerialNumber and AdapterIdString.
  * - CnaHbaAttr559 is the number of the physical port. Ports of the same converged adapter can share a physical port.
  * - MacAddress is the address that a NIC or iSCSI port uses at present. Do not pass it to functions as `port`: they
  *   expect the address that RM_GetAllNodeAddr() lists, which can be another one.
@@ -49,9 +50,9 @@ enum RM_AttributeType {
  * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
  *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
  *   that the adapter has stopped because it is too hot.
- * - ResetNeededState is 1 if new firmware waits for a reset or for a reboot of the host. Ports of the same adapter can
- *   have different states. If a port still has the state 1 after you have reset it with RM_ResetHBA(), reboot the host.
- *   The state is 2 if only other changes wait for a reset, and otherwise 0xFFFFFFFF. Not all changes are reported.
+ * - ResetNeededState is 1 if new firmware waits for a reset of the port or for a reboot of the host. Call RM_ResetHBA()
+ *   for each port of the adapter. If a state is still 1 then, reboot the host. The state is 2 if the adapter reports
+ *   that only other changes wait for a reset, and otherwise 0xFFFFFFFF. An adapter does not have to report all changes.
  * - BootBiosState says whether the host can boot from the port: 0 no, 1 yes, 2 if the adapter has no boot code.
  * - BootBiosVersion is the version of the boot BIOS, which lets the host boot from the port. On converged adapters,
  *   BootCodeVersion is the version of the code with which the adapter itself starts.

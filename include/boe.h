@@ -11,8 +11,8 @@
  *    RmHost.h), also call RM_AuthenticateUser().
  * 2. Create the job with BOE_CreateBatchJob().
  * 3. Add its ports with BOE_AddBatchArg(). To write firmware to a newer adapter (see RmHost.h) or to an FCoE chip, add
- *    only one port of the adapter. On an older adapter, each port has its own firmware, so add all ports. A card can
- *    contain several adapters: RmAttributes.h says which ports belong to the same adapter.
+ *    only one port of the adapter: RmAttributes.h describes which ports belong to the same adapter (see SerialNumber).
+ *    On an older adapter, each port has its own firmware, so add all ports.
  * 4. Register a callback with BOE_RegisterCallBack(). Only the callback receives the result of each port.
  * 5. Start the job with BOE_ExecuteBatchJob(), and wait until the callback receives BOE_CB_JOB_DONE.
  * 6. Close the job with BOE_CloseBatchJob().
@@ -191,7 +191,7 @@ RM_API BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, vo
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @param port The port with its host: set all fields of the record. The library copies it.
  * @return BOE_RSLT_SUCCESS if the job has the port now;
- *         BOE_RSLT_BUSY if the job is running, or was running when it was cancelled;
+ *         BOE_RSLT_BUSY if the job is running;
  *         BOE_RSLT_ADD_JOB_FAILED if `port` is null;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
  */

@@ -44,8 +44,8 @@ expect "updatefirmware updates each port of an older adapter" 2 \
     "$(countUpdatedPorts two_ports_each.scn /tmp/kz8.all 0xF100 2.10a3 5.40a1)"
 expect "updatefirmware updates a newer adapter only once" 1 \
     "$(countUpdatedPorts two_ports_each.scn /tmp/kz16.grp 0xE200 14.2.455.11)"
-expect "updatefirmware updates both adapters of a card" 2 \
-    "$(countUpdatedPorts two_adapters_on_a_card.scn /tmp/kz16.grp 0xE200 14.2.455.11)"
+expect "updatefirmware updates all adapters, also if they are on the same card or have no serial number" 6 \
+    "$(countUpdatedPorts similar_adapters.scn /tmp/kz16.grp 0xE200 14.2.455.11)"
 
 startProgram watchalone
 waitForText "Changes"
