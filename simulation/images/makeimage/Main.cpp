@@ -17,7 +17,8 @@ static constexpr char USAGE[] =
     "       makeimage FILE.grp DEVICE VERSION [SIZE]                                 0xE200 14.2.1.7\n"
     "       makeimage FILE.ufi BUILD VENDOR DEVICE ASIC-REVISION                     '3 10.6.228.0' 0xFD1F 0x0714 17\n"
     "       makeimage FILE.bin VERSION     (for the FCoE chip)                       0x04026105, which means 4.2a5\n"
-    "       makeimage FILE.dpv NAME=VALUE...\n";
+    "       makeimage FILE.dpv NAME=VALUE...\n"
+    "In a version such as 2.10a3, the digit before the letter is at most 3.\n";
 
 template <typename T>
 static T parseNumber(const Arguments& arguments, size_t index)
@@ -30,16 +31,29 @@ static T parseNumber(const Arguments& arguments, size_t index)
     return static_cast<T>(number);
 }
 
+// Returns a version of SLI-3 firmware, such as "2.10a3". Throws an exception if a firmware file cannot contain this
+// version: the file would then contain another one, for example 2.91a1 instead of 2.99a1.
+static const std::string& getSli3Version(const Arguments& arguments, size_t index)
+{
+    const std::string& version = arguments.at(index);
+    if (sim::decodeVersion(sim::encodeVersion(version)) != version)
+        throw std::invalid_argument("not a version");
+    return version;
+}
+
 // Creates a firmware file for adapters with the command interface SLI-3. USAGE lists the arguments for each extension.
 static std::string createSli3FirmwareFile(const std::string& extension, const Arguments& arguments)
 {
     const auto family = parseNumber<uint16_t>(arguments, 0);
     if (extension == ".bwc")
-        return createBootCodeImage(getProgramIdBytes(family).bootBios, arguments.at(1), family);
+        return createBootCodeImage(getProgramIdBytes(family).bootBios, getSli3Version(arguments, 1), family);
     if (extension == ".fwc")
-        return createLoaderImage(getProgramIdBytes(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
+        return createLoaderImage(getProgramIdBytes(family).loader, getSli3Version(arguments, 1),
+                                 parseNumber<size_t>(arguments, 2));
 
-    Release release{.version = arguments.at(1), .bootVersion = arguments.size() > 2 ? arguments[2] : ""};
+    Release release{.version = getSli3Version(arguments, 1)};
+    if (arguments.size() > 2 && !arguments[2].empty())  // a signed release without boot code has an empty text
+        release.bootVersion = getSli3Version(arguments, 2);
     if (arguments.size() > 3)
         release.key = parseNumber<size_t>(arguments, 3);
     if (extension == ".all")
