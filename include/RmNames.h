@@ -104,8 +104,8 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param kind Which names are read, a value of RM_WwnReadKind. After a change, only WWN_READ_PENDING reads the new names
- *        until the host restarts.
+ * @param kind Which names are read, a value of RM_WwnReadKind. After a change, only WWN_READ_PENDING reads the new
+ *        names until the host restarts.
  * @param status Receives details, a value of RM_WWN_STATUS. If it is RM_WWN_STATUS_NO_SUCH_NAMES, do not use `wwpn` and
  *        `wwnn`: the port has no names of this kind, or the fabric assigns its WWPN.
  * @return RM_STATUS_OK if the names have been read, or if there are none of this kind (see `status`);
