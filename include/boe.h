@@ -226,8 +226,7 @@ RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
  *
  * The callback that BOE_RegisterCallBack() has set for the job receives the result of each port, and BOE_CB_JOB_DONE at
  * the end. The first run of a firmware job also copies the firmware file to the remote hosts, unless
- * BOE_PreExecuteBatchJob() has done so. If the file cannot be copied to a host, the callback receives
- * BOE_CB_COPY_FAILED for this host, and no results of its ports. The job can run again after its end.
+ * BOE_PreExecuteBatchJob() has done so. The job can run again after its end.
  *
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has started;
