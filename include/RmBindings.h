@@ -4,9 +4,8 @@
  * the target at the same SCSI address after every start.
  *
  * A port has two sets of bindings. The stored bindings take effect when the driver is loaded the next time, usually
- * with the next start of the host. The current bindings are those that the running driver uses. It forgets them when it
- * is unloaded, so only a stored binding is permanent. Nothing in this header changes the SCSI address of a disk before
- * the driver is loaded again.
+ * with the next start of the host. The current bindings are those that the running driver uses. Nothing in this header
+ * changes the SCSI address of a disk before the driver is loaded again.
  *
  * Targets without a binding get a free SCSI target number if automatic mapping is enabled (see BIND_AUTOMAP). If it is
  * disabled, they get none, so their disks are missing.
@@ -94,9 +93,8 @@ RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* suppo
  * Configures by which method a port binds targets to SCSI target numbers. The change takes effect when the driver is
  * loaded the next time.
  *
- * For a port of this host, the call changes the configuration file of drivers up to version 7 (see RM_GetDriverType()).
- * Later drivers do not read this file. For them, use RM_SetDriverParam() to change the parameters fcp-bind-method and
- * automap for all ports.
+ * For a port of this host, this works only with drivers up to version 7 (see RM_GetDriverType()). For later drivers,
+ * change the parameters fcp-bind-method and automap of all ports with RM_SetDriverParam().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -114,9 +112,6 @@ RM_API RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t sup
 
 /**
  * Configures by which method a port of this host binds targets to SCSI target numbers, like RM_SetBindingSupport().
- *
- * @param support BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA, or 0 to keep the method. Add BIND_AUTOMAP
- *        to enable automatic mapping. Without it, automatic mapping is disabled.
  */
 RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
 
@@ -133,12 +128,7 @@ RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
  */
 RM_API RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range);
 
-/**
- * Reads the SCSI addresses that the bindings of a port of this host can use, like RM_GetRangeValue().
- *
- * @param range Receives the lowest and the highest numbers of SCSI buses, targets and LUNs. The caller need not set any
- *        field.
- */
+/** Reads the SCSI addresses that the bindings of a port of this host can use, like RM_GetRangeValue(). */
 RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
 
 /**
@@ -250,14 +240,7 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  */
 RM_API RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list);
 
-/**
- * Adds persistent bindings to a port of this host, like RM_SetPersistentBinding().
- *
- * @param mode BIND_STORED for the next time that the driver is loaded, BIND_NOW for the running driver, or both
- *        combined.
- * @param list The new bindings. Set `Type`, the target (`wwpn`, `wwnn` or `d_id`), `pathID` and `targetID` of each
- *        entry. After the call, `nodeState` is the status code of the entry.
- */
+/** Adds persistent bindings to a port of this host, like RM_SetPersistentBinding(). */
 RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList* list);
 
 /**

@@ -9,8 +9,8 @@
  *
  * - The link partner is the port at the other end of the cable, usually that of a switch.
  * - LLDP is the protocol by which a port and its link partner describe themselves to each other.
- * - DCBX uses LLDP to exchange the DCB settings of both ends. A port that is "willing" takes over the settings of its
- *   link partner.
+ * - DCBX uses LLDP to exchange the DCB settings of both ends. A port that is "willing" uses the settings of its link
+ *   partner, and not those that are configured on the port.
  * - Each frame has a priority from 0 to 7. Bit n of a bitmap of priorities stands for priority n.
  * - Priority flow control (PFC) stops the traffic of single priorities before frames are lost. FCoE needs it.
  * - A priority group is a set of priorities with a guaranteed share of the bandwidth.
@@ -200,7 +200,7 @@ RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param pfc The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pfcAdministered`, and pass this record.
- * @return RM_STATUS_OK if the port has the new settings;
+ * @return RM_STATUS_OK if the settings are stored. The port may use those of its link partner instead (see `bWilling`);
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -216,15 +216,14 @@ RM_API RM_STATUS LRM_CNA_SetPFC(HBA_NAME port, const RM_CEE_PFC* pfc);
 #define CEE_PRIORITY_GROUP_COUNT 8
 
 /* The priority groups of a port. Each of the groups 0 to 7 has priorities and a share of the bandwidth. Group 15 has
- * priorities, but no bandwidth limit. Use it only if the port has the capability FEATURE_UNLIMITED_GROUP (see
- * RM_GetHBAFeature()). */
+ * priorities, but no bandwidth limit. */
 typedef struct RM_CEE_PG_SETTINGS {
     RM_CEE_FEATURE feature;
     uint32_t spare[4];
     uint32_t Bandwidth[CEE_PRIORITY_GROUP_COUNT];          /* the share of each group, in percent */
     uint32_t PriorityMembership[CEE_PRIORITY_GROUP_COUNT]; /* the priorities of each group, as a bitmap */
     uint32_t NumPGSupported;                               /* how many groups the port supports; read only */
-    uint32_t PG15PriorityMembership;                       /* the priorities of group 15, as a bitmap */
+    uint32_t PG15PriorityMembership;                       /* for group 15; needs FEATURE_UNLIMITED_GROUP */
     uint32_t spare2[3];
 } RM_CEE_PG_SETTINGS;
 
@@ -365,7 +364,7 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  * @param groups The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pgAdministered`, and pass this record. `PriorityMembership` contains a bitmap for each group, in which bit n
  *        stands for priority n, and `Bandwidth` its share in percent. Both are 0 for a group that is not used.
- * @return RM_STATUS_OK if the port has the new settings;
+ * @return RM_STATUS_OK if the settings are stored. The port may use those of its link partner instead (see `bWilling`);
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them, or
  *         because the sum of the shares is above 100 percent;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -490,7 +489,7 @@ RM_API RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params);
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param params Read the record with RM_CNA_GetCEE_Params() first, and change the settings in it. The port takes over
  *        `lldp`, `dcbx` and the records whose names end in "Administered".
- * @return RM_STATUS_OK if the port has the new settings;
+ * @return RM_STATUS_OK if the settings are stored. The port may use those of its link partner instead (see `bWilling`);
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the priority groups (see RM_CNA_SetPGSetting());
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;

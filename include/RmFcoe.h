@@ -119,8 +119,8 @@ typedef struct RM_FCF_CONNECT_LIST {
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
- * @param list Must have memory for one entry. After the call, `numberOfEntries` is 1 if the port has a connect list. It
- *        is 0 if the port may log in at every fabric and switch. The values before the call have no effect.
+ * @param list Must have memory for one entry. The values before the call have no effect. The port may log in at every
+ *        fabric and switch if `numberOfEntries` is 0 after the call, or if both names are eight bytes of 0xFF.
  * @return RM_STATUS_OK if the list has been read;
  *         or a common failure (see RmFcoe.h).
  */
@@ -139,8 +139,9 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
  * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. RM_CNA_FCOE_GetFcfList() lists the names
- *        of fabrics and switches. Set a name that you do not need to eight bytes of 0xFF. For a port of this host,
- *        `numberOfEntries` can also be 0, which removes the connect list. `flags` is a combination of these numbers:
+ *        of fabrics and switches. Set a name that you do not need to eight bytes of 0xFF. To allow every fabric and
+ *        switch again, do this with both names, and set `flags` to 0. Otherwise, `flags` is a combination of these
+ *        numbers:
  *        - FCF_CONNECT_FABRIC_NAME if `fabric_name` is the name of a fabric.
  *        - FCF_CONNECT_SWITCH_NAME if `switch_name` is the name of a switch.
  *        - 0x20, a flag without a name: the port may log in only through the VLAN `vlan_id`.

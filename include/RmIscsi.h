@@ -64,15 +64,17 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
  * proves it. With one-way CHAP, the port (the initiator) proves its identity to the target: by TargetCHAPName and
  * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
- * A secret must have 12 to 16 bytes. The library encrypts the secrets that it sends. In a record that you have read,
- * the secrets can be missing, encrypted or readable. So do not show them, and write them into the record again before
- * you send it. */
+ * For one-way CHAP, set `AuthMethod` and the four fields that begin with "Target". For mutual CHAP, also set the four
+ * fields that begin with "Init". A secret must have 12 to 16 bytes.
+ *
+ * The library encrypts the secrets that it sends. In a record that you have read, the secrets can be missing, encrypted
+ * or readable. So do not show them, and write them into the record again before you send it. */
 typedef struct _RM_ISCSI_AUTH_INFO {
     uint32_t AuthMethod; /* 0 for none, 1 for one-way CHAP, 2 for mutual CHAP */
     char InitCHAPName[512];
     char TargetCHAPName[512];
-    uint8_t InitSecret[256];   /* at most 16 bytes, then zeros; the library does not send bytes behind them */
-    uint8_t TargetSecret[256]; /* at most 16 bytes, then zeros */
+    uint8_t InitSecret[256];   /* 12 to 16 bytes, then zeros */
+    uint8_t TargetSecret[256]; /* 12 to 16 bytes, then zeros */
     uint8_t InitNameValid;     /* 1 if InitCHAPName is set */
     uint8_t TargetNameValid;   /* 1 if TargetCHAPName is set */
     uint8_t InitSecretValid;   /* 1 if InitSecret is set; with 0, the library sends zeros in place of the secret */
@@ -142,9 +144,8 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetInitiatorProperties(), and change
- *        it. If the port uses CHAP, also write the secret into `auth.TargetSecret`, 12 to 16 bytes and then zeros, and
- *        set `auth.TargetSecretValid` to 1, because the secret that you have read can be encrypted, or missing. For
- *        mutual CHAP, do the same with `auth.InitSecret` and `auth.InitSecretValid`.
+ *        it. If the port uses CHAP, also write the secrets into `auth` again, because those that you have read can be
+ *        encrypted, or missing (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the initiator has the new settings;
  *         or a common failure (see RmIscsi.h).
  */
@@ -205,10 +206,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
  * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can be lost at a restart.
  * @param login Login options for this portal, or null to use the defaults of the port. To change only some options,
  *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
- * @param auth Authentication for this portal, or null to use the default of the port. Its targets can need their own
- *        authentication (see RM_iSCSI_TargetLogin()). For one-way CHAP, set `AuthMethod` to 1, fill in `TargetCHAPName`
- *        and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and `TargetSecretValid` to 1. For mutual CHAP,
- *        set `AuthMethod` to 2, and also fill in the four fields that begin with "Init".
+ * @param auth Authentication for this portal, or null to use the default of the port (see _RM_ISCSI_AUTH_INFO). The
+ *        targets of the portal can need their own authentication (see RM_iSCSI_TargetLogin()).
  * @return RM_STATUS_OK if the port has the new portal;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this portal;
  *         or a common failure (see RmIscsi.h).
@@ -266,10 +265,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
  * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetSendTargetPortalProperties(), and
- *        change it. The fields of `login` are 1 for yes and 0 for no. If the port uses CHAP, also write the secret into
- *        `auth.TargetSecret`, 12 to 16 bytes and then zeros, and set `auth.TargetSecretValid` to 1, because the secret
- *        that you have read can be encrypted, or missing. For mutual CHAP, do the same with `auth.InitSecret` and
- *        `auth.InitSecretValid`.
+ *        change it. If the port uses CHAP, also write the secrets into `auth` again, because those that you have read
+ *        can be encrypted, or missing (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the portal has the new settings;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -366,10 +363,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_
  *        port is 3260.
  * @param login Login options for this target, or null to use the defaults of the port. To change only some options,
  *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
- * @param auth Authentication for this target, or null to use the default of the port. For one-way CHAP, set
- *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and
- *        `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin
- *        with "Init".
+ * @param auth Authentication for this target, or null to use the default of the port (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
@@ -397,10 +391,7 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  *        port is 3260.
  * @param login Login options for this target, or null to use the defaults of the port. To change only some options,
  *        copy those of the port, which RM_iSCSI_GetInitiatorProperties() reads.
- * @param auth Authentication for this target, or null to use the default of the port. For one-way CHAP, set
- *        `AuthMethod` to 1, fill in `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and
- *        `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin
- *        with "Init".
+ * @param auth Authentication for this target, or null to use the default of the port (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
@@ -500,9 +491,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const cha
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param auth New authentication, or null to keep the present one. For one-way CHAP, set `AuthMethod` to 1, fill in
- *        `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and `TargetSecretValid` to 1.
- *        For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin with "Init".
+ * @param auth New authentication, or null to keep the present one (see _RM_ISCSI_AUTH_INFO).
  * @param login New login options, or null to keep the present ones. To change only some options, read the present ones
  *        with RM_iSCSI_GetTargetLoginAuthProperties() first.
  * @return RM_STATUS_OK if the target has the new settings;
@@ -645,10 +634,7 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  *        choose. RM_iSCSI_GetTargetPortals() lists the addresses of a target.
  * @param login New login options for this target, or null to keep the present ones. To change only some options, read
  *        the present ones with RM_iSCSI_GetTargetLoginAuthProperties() first.
- * @param auth New authentication for this target, or null to keep the present one. For one-way CHAP, set `AuthMethod`
- *        to 1, fill in `TargetCHAPName` and `TargetSecret` (12 to 16 bytes), and set `TargetNameValid` and
- *        `TargetSecretValid` to 1. For mutual CHAP, set `AuthMethod` to 2, and also fill in the four fields that begin
- *        with "Init".
+ * @param auth New authentication for this target, or null to keep the present one (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the port has logged in;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the CHAP name or the CHAP secret. The port may have
  *         stored `auth` nevertheless, so pass the right `auth` with the next login;

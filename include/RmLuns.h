@@ -353,9 +353,8 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * Gives priority to a LUN and sets its frame priority, or takes the priority away. The driver serves LUNs with priority
  * before all others. The frame priority is the priority of the Fibre Channel frames for the LUN.
  *
- * If the port does not support frame priorities, use RM_SetOASLunState() instead. For such a port, RM_GetHBAFeature()
- * reads 0 for FEATURE_QUORVAL_SUPPORTED. Check this before the call, because the call itself can return RM_STATUS_OK
- * for such a port.
+ * If RM_GetHBAFeature() reads 0 for FEATURE_QUORVAL_SUPPORTED, the port does not support frame priorities. Then use
+ * RM_SetOASLunState(), because this call can return RM_STATUS_OK without setting the priority.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *

@@ -10,9 +10,10 @@
  * - A link configuration says how the adapter divides its connection into ports, for example "2 x 10 Gb".
  * - A personality is a named choice of protocols, for example "NIC+iSCSI".
  *
- * It depends on the adapter which of these settings it has. They belong to the whole adapter, so any of its ports will
- * do as `port`. All changes take effect after the next restart of the host. The setting in use is called "active" or
- * "current", the one after the next restart "configured".
+ * It depends on the adapter which of these settings it has. If it has profiles and personalities, change only its
+ * profile, because it is not documented which of the two applies. The settings belong to the whole adapter, so any of
+ * its ports will do as `port`. All changes take effect after the next restart of the host. The setting in use is called
+ * "active" or "current", the one after the next restart "configured".
  *
  * These functions do not support ports of this host, because the management service for converged adapters does not
  * exist on this platform.
@@ -257,9 +258,6 @@ RM_API RM_STATUS LRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * Restores the factory settings of an adapter of a remote host: the number of its PCI functions, their protocols, the
  * profile and the channel mode. The change takes effect after the next restart of the host.
  *
- * A profile is a preset that says how many PCI functions the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE).
- * The channel mode says how the adapter splits its ports into several functions.
- *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the settings have been restored;
@@ -314,6 +312,9 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  * Selects a profile for an adapter of a remote host, by its ID or by the protocols that are needed. A profile is a
  * preset that says how many PCI functions the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE). The change
  * takes effect after the next restart of the host.
+ *
+ * The functions can lose the protocols that were configured, even if you select the old profile again. So read the
+ * configuration with RM_GetAdapterPortConfig() before the change. RM_SetAdapterPortConfig() restores it.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *

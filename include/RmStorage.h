@@ -151,7 +151,8 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 /* ---- Targets ---- */
 
 /**
- * Lists the SCSI targets that a port has found. A target is the port of a storage device.
+ * Lists the SCSI targets that a port has found. A target is the port of a storage device. The list can also contain
+ * targets that the port does not reach at present, for example those with a stored binding.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
