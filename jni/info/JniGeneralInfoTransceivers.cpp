@@ -58,6 +58,18 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
     });
 }
 
+static uint32_t countLinksOfPort(const RM_TRUNK_INFO& trunk)
+{
+    switch (trunk.trunkMode) {
+        case TRUNK_TWO_LINKS:
+            return 2;
+        case TRUNK_FOUR_LINKS:
+            return 4;
+        default:
+            return trunk.linkCount / trunk.portCount;  // without a trunk, all ports have the same number of links
+    }
+}
+
 // Reads the data of the transceivers of a port that belongs to a trunk.
 jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg,
                                         jboolean isNewThread)
@@ -72,13 +84,10 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
         if (trunk.portCount == 0)
             return RM_STATUS_ERROR;
 
-        // Each link has a transceiver. A trunk of four links contains all links of the adapter. Otherwise the links are
-        // divided equally among the ports. The record calls a link a lane. It has space for all links of the adapter,
+        // Each link has a transceiver. The record calls a link a lane. It has space for all links of the adapter,
         // although the port can have fewer.
-        const uint32_t linksOfPort =
-            trunk.trunkMode == TRUNK_FOUR_LINKS ? trunk.linkCount : trunk.linkCount / trunk.portCount;
         const uint32_t capacity = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
-        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(linksOfPort, capacity)};
+        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(countLinksOfPort(trunk), capacity)};
         uint32_t size = uint32_t(sizeof data.laneCount + capacity * sizeof(RM_SFF_DATA));
         if (const RM_STATUS failed = RM_GetTrunkedSffData(host, port, &trunk, &data, &size))
             return failed;
