@@ -21,7 +21,7 @@ struct OasSetting {
 };
 
 struct OasEntry {
-    uint8_t target[8];
+    HBA_NAME initiator, target;
     uint64_t lun;
     OasSetting settings[2];  // the index is KDL_OAS_CURRENT or KDL_OAS_CONFIGURED
 };
@@ -64,9 +64,11 @@ int checkOasArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* tar
     return findTarget(port, target->wwn) ? int{KDL_OK} : KDL_OAS_TARGET_UNKNOWN;
 }
 
-// Returns the setting of a LUN in one of the lists (KDL_OAS_CURRENT or KDL_OAS_CONFIGURED). Adds an entry if there is
-// none. Returns null if the target has no such LUN, or if the list is full.
-OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t whichList)
+// Returns the setting of a LUN in one of the lists (KDL_OAS_CURRENT or KDL_OAS_CONFIGURED). The port and each of its
+// virtual ports have settings of their own. Adds an entry if there is none. Returns null if the target has no such LUN,
+// or if the list is full.
+OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& initiator, const HBA_NAME& target, uint64_t lun,
+                                uint32_t whichList)
 {
     const bool lunExists = std::ranges::any_of(luns(port, *findTarget(port, target.wwn)), [&](const Lun& candidate) {
         return !candidate.isNamespace && candidate.number == lun;
@@ -76,13 +78,12 @@ OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun
     OasRecord& oas = getOasRecord(port);
     OasEntry* const end = oas.entries + oas.count;
     OasEntry* entry = std::find_if(oas.entries, end, [&](const OasEntry& candidate) {
-        return candidate.lun == lun && memcmp(candidate.target, target.wwn, sizeof candidate.target) == 0;
+        return candidate.lun == lun && candidate.initiator == initiator && candidate.target == target;
     });
     if (entry == end) {
         if (oas.count == MAX_ENTRIES)
             return nullptr;
-        *entry = {.lun = lun};
-        memcpy(entry->target, target.wwn, sizeof entry->target);
+        *entry = {.initiator = initiator, .target = target, .lun = lun};
         ++oas.count;
     }
     return &entry->settings[whichList];
@@ -117,7 +118,7 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
         std::vector<OASDriverEntry> entries;
         for (const OasEntry& entry : std::span(oas.entries, oas.count)) {
             const OasSetting& setting = entry.settings[whichList];
-            if (!setting.isListed || memcmp(entry.target, target->wwn, sizeof entry.target) != 0)
+            if (!setting.isListed || !(entry.initiator == *initiator && entry.target == *target))
                 continue;
             entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
             encodeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
@@ -135,7 +136,7 @@ int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, 
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (const int error = checkOasArguments(port, initiator, target, whichList))
             return error;
-        OasSetting* setting = findOrAddOasSetting(port, *target, lun, whichList);
+        OasSetting* setting = findOrAddOasSetting(port, *initiator, *target, lun, whichList);
         if (!setting)
             return KDL_FAILED;
         *setting = {.isListed = 1, .state = state, .priority = setting->priority};
@@ -150,8 +151,9 @@ int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (const int error = checkOasArguments(port, initiator, target, whichList))
             return error;
-        OasSetting* setting =
-            record && record->version == 1 ? findOrAddOasSetting(port, *target, record->lun, whichList) : nullptr;
+        OasSetting* setting = record && record->version == 1
+                                  ? findOrAddOasSetting(port, *initiator, *target, record->lun, whichList)
+                                  : nullptr;
         if (!setting)
             return KDL_FAILED;
         *setting = {.isListed = 1, .state = record->state, .priority = record->priority};

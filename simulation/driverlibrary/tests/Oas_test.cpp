@@ -2,9 +2,13 @@
 //
 // Tests the lists for optimised access storage (OAS). When the driver is loaded, the configured list replaces the
 // current list.
+#include <algorithm>
+#include <mutex>
+
 #include "common/Bytes.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Targets.h"
+#include "simulation/adapters/VirtualPorts.h"
 #include "simulation/testing/AdapterTest.h"
 
 namespace {
@@ -63,6 +67,31 @@ TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
     ASSERT_EQ(reloaded.count, 1u);
     EXPECT_EQ(reloaded.entries[0].lun, LUN_1);
     EXPECT_EQ(reloaded.entries[0].state, ENABLED);
+}
+
+TEST_F(Oas, PortAndItsVirtualPortHaveDifferentLists)
+{
+    sim::Port& port = this->port(DIREZOV_G6);
+    const HBA_NAME physical = wwpnOf(port), virtualPort{{0x2F, 0, 0, 0, 0, 0, 0, 1}};
+    const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(port)[1].wwpn);
+    sim::VirtualPort added{};
+    std::ranges::copy(virtualPort.wwn, added.wwpn);
+    {
+        std::lock_guard lock(port);
+        ASSERT_TRUE(sim::addVirtualPort(port, added));
+    }
+    const auto countLuns = [&](const HBA_NAME& initiator) {
+        List list{.count = 4};
+        EXPECT_EQ(KDL_GetOASLunList(port->board, &initiator, &target, KDL_OAS_CURRENT,
+                                    reinterpret_cast<OASDriverList*>(&list)),
+                  KDL_OK);
+        return list.count;
+    };
+
+    constexpr uint64_t LUN_0 = 0;
+    EXPECT_EQ(KDL_SetOASLun(port->board, &virtualPort, &target, LUN_0, KDL_OAS_CURRENT, ENABLED), KDL_OK);
+    EXPECT_EQ(countLuns(virtualPort), 1u);
+    EXPECT_EQ(countLuns(physical), 0u);
 }
 
 TEST_F(Oas, ReportsWhyLunCannotBeEnabled)
