@@ -697,8 +697,8 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Resets the statistics of a port to 0. The call supports only ports of this host.
  *
- * Older adapters (see RmHost.h) keep their counters of link errors, for example LinkFailures and InvalidCRCs. To find
- * new errors on every port, compare the counters with their earlier values.
+ * Older adapters (see RmHost.h) may keep their counters of link errors, for example LinkFailures and InvalidCRCs. To
+ * find new errors on every port, compare the counters with their earlier values.
  *
  * @param host All zeros, for this host.
  * @param port WWPN of the port.

@@ -394,7 +394,7 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  * @param port WWPN of any port of the adapter.
  * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
- *         RM_STATUS_ERROR_TRUNKING_SAME_MODE, or RM_STATUS_ERROR for a remote host, if this mode is already set;
+ *         RM_STATUS_ERROR_TRUNKING_SAME_MODE, or another code from a remote host, if this mode is already set;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter belongs to a family without trunks;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support trunks;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter does not support this mode;
@@ -473,8 +473,8 @@ RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, 
 RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 
 /**
- * Reads the data of the transceivers of a port that is a trunk. A trunk combines two or four links of an adapter into
- * one port. Each link has a transceiver, which is the module between the adapter and a cable.
+ * Reads the data of the transceivers of a port that is a trunk: one for each link. Call this function only if
+ * RM_GetSffData() returns RM_STATUS_ERROR_TRUNKING_ENABLED. Otherwise, you can get the data of another port.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
