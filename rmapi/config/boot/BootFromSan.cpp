@@ -159,30 +159,47 @@ void copySettingsThatX86AndEfiShare(const From& from, To& to)
     to.DefaultAlpa = from.DefaultAlpa;
 }
 
-// Copies a boot device of the x86 settings to its entry in the EFI settings.
-void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& from, RM_BOOT_DEVICE_EFI& to)
+// Reads the x86 boot devices, and the x86 settings that neither region 0 nor the boot state contains.
+RM_STATUS readX86BootDevices(int board, RM_BOOT_PARAMS_X86& x86)
 {
+    RegionImages images;  // only the regions 8 and 9 are needed here
+    if (const RM_STATUS failed = readX86SettingsRegions(board, images))
+        return failed;
+    return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &x86);
+}
+
+// Copies a boot device of the x86 settings to its entry in the EFI settings. `former` is the x86 device before the
+// write. It shows what the caller has changed.
+void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& former, const RM_BOOT_DEVICE_X86& from, RM_BOOT_DEVICE_EFI& to)
+{
+    const bool hasWwpn = from.TargetWwpn != HBA_NAME{}, hasSameWwpn = to.TargetWwpn == from.TargetWwpn;
+    const bool isTargetChanged =
+        from.TargetWwpn != former.TargetWwpn || (!hasWwpn && from.TargetDid != former.TargetDid);
+    const bool isLunChanged = isTargetChanged || from.Lun != former.Lun;
+
     // The D_ID is the address of the target in the fabric. If the WWPN is still the same, the address in the EFI
-    // settings remains valid, and is not replaced. But without a WWPN, only the D_ID identifies the target.
-    const bool hasSameWwpn = to.TargetWwpn == from.TargetWwpn;
-    const bool hasWwpn = from.TargetWwpn != HBA_NAME{};
-    const bool isEmpty = !hasWwpn && from.TargetDid == 0;
-    if (hasSameWwpn && isEmpty)
-        return;  // keeps a device that only the EFI settings contain, and that has only a D_ID
-    const bool isNewTarget = !hasSameWwpn || (!hasWwpn && to.TargetDid != from.TargetDid);
+    // settings remains valid, and is not replaced. But without a WWPN, only the D_ID identifies the target. Then the
+    // x86 settings can contain an outdated D_ID, and the EFI settings the right one. So copy it only if it has changed.
+    bool isNewTarget = !hasSameWwpn;
+    if (hasSameWwpn && !hasWwpn) {
+        if (from.TargetDid == 0)
+            return;  // keeps a device that only the EFI settings contain, and that has only a D_ID
+        isNewTarget = isTargetChanged || to.TargetDid == 0;
+    }
     if (isNewTarget) {
         to.TargetWwpn = from.TargetWwpn;
         to.TargetDid = from.TargetDid;
     }
-    // The x86 settings contain only the low byte of a LUN. If this byte has not changed, the EFI settings keep their
-    // LUN, which can be larger.
-    if (isNewTarget || uint8_t(to.Lun) != from.Lun)
+    // The x86 settings contain only the low byte of a LUN. If this byte is the same, the EFI settings keep their LUN,
+    // which can be larger. They also keep it if it belongs to another D_ID.
+    const bool isLunOutdated = (hasWwpn || to.TargetDid == from.TargetDid) && uint8_t(to.Lun) != from.Lun;
+    if (isNewTarget || isLunChanged || isLunOutdated)
         to.Lun = from.Lun;
 }
 
 // After a write of x86 settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
-// EFI settings on the adapter. Returns false if this fails.
-bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
+// EFI settings on the adapter. `former` contains the x86 boot devices before the write. Returns false if this fails.
+bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& former, const RM_BOOT_PARAMS_X86& x86)
 {
     RegionImages images;  // only region 10 is needed here
     if (readEfiSettingsRegion(board, images) != RM_STATUS_OK)
@@ -191,7 +208,7 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &efi);
     copySettingsThatX86AndEfiShare(x86, efi);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
-        copyBootDeviceToEfi(x86.BootDevices[i], efi.BootDevices[i]);
+        copyBootDeviceToEfi(former.BootDevices[i], x86.BootDevices[i], efi.BootDevices[i]);
     return writeEfiSettingsRegions(board, efi) == RM_STATUS_OK;
 }
 
@@ -199,11 +216,9 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 // x86 settings on the adapter. Returns false if this fails.
 bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
-    RegionImages images;  // only the regions 8 and 9 are needed here
-    if (readX86SettingsRegions(board, images) != RM_STATUS_OK)
-        return false;
     RM_BOOT_PARAMS_X86 x86;
-    BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &x86);
+    if (readX86BootDevices(board, x86) != RM_STATUS_OK)
+        return false;
     copySettingsThatX86AndEfiShare(efi, x86);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_EFI& device = efi.BootDevices[i];
@@ -224,6 +239,8 @@ RM_STATUS writeFabricAssignedBootLunEnabled(int board, const RM_BOOT_PARAM& item
 
 RM_STATUS writeX86BootSettings(int board, const RM_BOOT_PARAMS_X86& params)
 {
+    RM_BOOT_PARAMS_X86 former;
+    const bool areFormerDevicesKnown = readX86BootDevices(board, former) == RM_STATUS_OK;
     if (const RM_STATUS failed = writeX86SettingsRegions(board, params))
         return failed;
     // Adapters of the Silvar family are an exception: they keep the state of their boot code and their EFI settings.
@@ -233,7 +250,8 @@ RM_STATUS writeX86BootSettings(int board, const RM_BOOT_PARAMS_X86& params)
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
         return failed;
     // The host should boot from the same devices with the x86 BIOS and with EFI.
-    return copyX86SettingsToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
+    const bool isCopied = areFormerDevicesKnown && copyX86SettingsToEfi(board, former, params);
+    return isCopied ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
 }
 
 RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)

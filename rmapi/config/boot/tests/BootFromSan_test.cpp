@@ -3,6 +3,7 @@
 
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/config/boot/QualifiedNames.h"
 #include "rmapi/config/boot/tests/BootSamples.h"
@@ -247,6 +248,41 @@ TEST_F(BootSettings, X86SettingsReplaceEfiDevicesThatHaveOnlyADid)
     EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 300 & 0xFF)) << "a new target";
     EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(OLD_DID, 300)) << "an empty x86 entry has no LUN to copy";
     EXPECT_EQ(formatRecord(efi.BootDevices[3]), formatDevice(NEW_DID, 7)) << "a new device";
+}
+
+// The setup program of the adapter can change only the EFI settings. A later write of x86 settings must copy what the
+// caller has changed, but not an outdated D_ID.
+TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevicesThatHaveOnlyADid)
+{
+    constexpr uint32_t OLD_DID = 0x0102E0, NEW_DID = 0x0A0BE4, NEWEST_DID = 0x0C0DE4;
+    const sim::Port& port = this->port(PELLIX);
+    RM_BOOT_PARAMS_EFI efi = sampleEfi();
+    for (size_t i = 0; i < 3; ++i)
+        efi.BootDevices[i] = {.TargetDid = OLD_DID, .Lun = 5};
+    efi.BootDevices[3] = {.TargetWwpn = TARGET_A, .Lun = 5};
+    ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
+    for (size_t i = 0; i < 3; ++i)
+        efi.BootDevices[i] = {.TargetDid = NEW_DID, .Lun = 6};
+    efi.BootDevices[3].Lun = 300;
+    uint8_t image[REGION_SIZE_EFI];
+    BFS_BuildConfigRegion10(port->board, &efi, image);
+    ASSERT_EQ(BFS_WriteConfigRegion10(port->board, image), RM_STATUS_OK);
+
+    RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
+    x86.AutoScan.Value = 1;
+    x86.BootDevices[1].Lun = 7;
+    x86.BootDevices[2].TargetDid = NEWEST_DID;
+    x86.BootDevices[3].Lun = 300 & 0xFF;
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
+
+    efi = read(RM_GetBootParamsEFI, port);
+    const auto formatDevice = [](uint32_t did, uint64_t lun) {
+        return formatRecord(RM_BOOT_DEVICE_EFI{.TargetDid = did, .Lun = lun});
+    };
+    EXPECT_EQ(formatRecord(efi.BootDevices[0]), formatDevice(NEW_DID, 6)) << "the caller has not changed this device";
+    EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 7)) << "the caller has changed only the LUN";
+    EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(NEWEST_DID, 5)) << "the caller has changed the target";
+    EXPECT_EQ(efi.BootDevices[3].Lun, 300u & 0xFF) << "the new LUN, although its low byte was already the same";
 }
 
 TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
