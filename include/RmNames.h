@@ -18,11 +18,11 @@
  *
  * 1. Give the old port other names with RM_ChangeWWN(). If this fails because the port is defective, remove its adapter
  *    before the host restarts.
- * 2. Give the former names to the new port. If both ports belong to the same host, this needs the flag WWN_UNCHECKED.
+ * 2. Give the former names to the new port, with the flag WWN_UNCHECKED: the old port has them until the restart.
  * 3. Restart the host. If the ports belong to two hosts, restart that of the old port first.
  *
- * If two ports of a host have exchanged their names, RM_RestoreWWN() undoes this, before and after the restart: restore
- * the first port with WWN_UNCHECKED, and the second port without this flag. Then restart the host.
+ * To undo an exchange of names between two ports of a host, restore the first port with WWN_UNCHECKED, and the second
+ * port without this flag. Use WWN_RESTORE_NON_VOLATILE before the restart, and WWN_RESTORE_FACTORY after it.
  *
  * # Common failures
  *
