@@ -17,7 +17,6 @@
 
 #include "common/FilesLinks.h"
 #include "common/locks/RootLock.h"
-#include "rmapi/adapters/boards/NumberOwners.h"
 #include "rmapi/config/names/IOBuffer.h"
 #include "rmapi/config/names/WwnManager.h"
 
@@ -130,10 +129,10 @@ const CRizWWN* CRizWWNMgmt::findPortWithSamePendingWwpn(const CRizWWN& planned,
         if (!hasSamePendingWwpn || board == planned.m_Board)
             continue;
         // The record has no WWPN if the adapter has not replied to this process. But the kernel knows whether this host
-        // still has the port.
+        // still has the port. If another record contains its WWPN, the file describes a port that was replaced.
         const bool isWwpnUnknown = port.m_Current.wwpn == HBA_NAME{};
         const bool isPresent =
-            isWwpnUnknown ? findPciFunctionOfPort(other.m_Current.wwpn) != 0 : other.isSamePort(port);
+            isWwpnUnknown ? isWwpnOfPortWithoutRecord(planned, other.m_Current.wwpn) : other.isSamePort(port);
         if (isPresent)
             return &other;
     }

@@ -286,6 +286,23 @@ TEST_F(PortNames, RefusesWwpnsOfPortThatDoesNotReply)
     });
 }
 
+// The data file still contains the pending change of an adapter that was replaced before the reboot. The first port has
+// taken over its WWPN. So the pending name is free, even if the new adapter does not reply.
+TEST_F(PortNames, AcceptsPendingWwpnOfReplacedAdapter)
+{
+    const WwnPair formerNames = getRunningNames(secondPort);
+    runInNewProcess([&] {
+        EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(firstPort, formerNames, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
+    });
+    sim::writeNvParametersToFlash(secondPort, {.wwpn = {0x10, 0, 7, 2}, .wwnn = {0x20, 0, 7, 2}});
+    sim::reboot(POWER_OFF);
+
+    sim::injectFault({.board = secondPort->board, .times = ALL_CALLS});
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED); });
+}
+
 TEST_F(PortNames, RestoresWwpnOnlyIfNoOtherPortHasTakenItOver)
 {
     const WwnPair secondFactoryNames = getRunningNames(secondPort);
