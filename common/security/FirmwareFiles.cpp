@@ -44,7 +44,9 @@ static void rememberImportedFile(const std::string& path)
 
 bool writeImportedFile(const std::string& path, std::string_view content, mode_t sourceMode)
 {
-    if (!canManagementGroupsWriteSettings())
+    // If readers have lost their access since an earlier import, one of them can still own the file. So replace it,
+    // too.
+    if (!canManagementGroupsWriteSettings() && !isImportedFile(path))
         return replaceFileInSharedDirectory(path.c_str(), content);
     constexpr mode_t OWNER_CAN_WRITE = 0600, ALL_CAN_READ = 0444;
     const bool isWritten = replaceByNewFile(path.c_str(), content, OWNER_CAN_WRITE | (sourceMode & ALL_CAN_READ));

@@ -262,6 +262,13 @@ TEST_F(SharedRepository, FileOfReaderIsReplacedByImport)
     replaceInRepository("admin", "new.grp", otherFirmware);
     EXPECT_EQ(download(sli4Port, path), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.4.0.9");
+
+    // The new file must also be usable if readers have lost their access since an earlier import.
+    replaceInRepository("reader", "new.grp", otherFirmware);
+    ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(download(sli4Port, path), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
 }
 
 TEST_F(SharedRepository, FileWithoutImportIsUsedWhoeverOwnsIt)
