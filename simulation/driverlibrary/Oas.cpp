@@ -1,8 +1,7 @@
-// Simulates the driver calls for optimised access storage (OAS): the LUNs in a list have priority. A configured list
-// replaces this list when the driver is loaded.
+// Simulates the driver calls for optimised access storage (OAS): the LUNs in a list have priority.
 #include <algorithm>
 
-#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Oas.h"
 #include "simulation/adapters/Scsi.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/adapters/VirtualPorts.h"
@@ -11,43 +10,6 @@
 using namespace sim;
 
 namespace {
-
-constexpr size_t MAX_ENTRIES = 1024;
-
-struct OasSetting {
-    uint8_t isListed;
-    uint8_t state;
-    uint8_t priority;
-};
-
-struct OasEntry {
-    HBA_NAME initiator, target;
-    uint64_t lun;
-    OasSetting settings[2];  // the index is KDL_OAS_CURRENT or KDL_OAS_CONFIGURED
-};
-
-struct OasRecord {
-    uint32_t count;
-    OasEntry entries[MAX_ENTRIES];
-};
-
-// Returns the LUNs for which optimised access storage (OAS) was enabled or disabled.
-OasRecord& getOasRecord(const Port& port)
-{
-    return port.record<OasRecord>("oas");
-}
-
-// Replaces the current list by the configured list when the driver is loaded.
-void activateConfiguredLunList(Port& port, Change change)
-{
-    if (change != Change::Driver)
-        return;
-    std::lock_guard lock(port);
-    OasRecord& oas = getOasRecord(port);
-    for (uint32_t i = 0; i < oas.count; ++i)
-        oas.entries[i].settings[KDL_OAS_CURRENT] = oas.entries[i].settings[KDL_OAS_CONFIGURED];
-}
-const OnChange onChange(activateConfiguredLunList);
 
 // Checks the arguments that all functions of this file have. Returns KDL_OK, or the failure that the function must
 // return. If the scenario contains "oas = 0", OAS is disabled.
@@ -81,7 +43,7 @@ OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& initiator, const HBA
         return candidate.lun == lun && candidate.initiator == initiator && candidate.target == target;
     });
     if (entry == end) {
-        if (oas.count == MAX_ENTRIES)
+        if (oas.count == MAX_OAS_ENTRIES)
             return nullptr;
         *entry = {.initiator = initiator, .target = target, .lun = lun};
         ++oas.count;

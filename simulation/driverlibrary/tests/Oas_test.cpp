@@ -10,6 +10,7 @@
 #include "simulation/adapters/Targets.h"
 #include "simulation/adapters/VirtualPorts.h"
 #include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/Processes.h"
 
 namespace {
 
@@ -61,8 +62,9 @@ TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
     EXPECT_EQ(loadBe<uint64_t>(current.entries[1].fcpLun), FCP_FORMAT_OF_LUN_1);
     ASSERT_EQ(readList(KDL_OAS_CONFIGURED, 4).count, 1u);
 
-    // When the driver is loaded, the configured list replaces the current list.
-    sim::reloadDriver();
+    // When the driver is loaded, the configured list replaces the current list. The process that loads the driver does
+    // not use the driver library.
+    EXPECT_EQ(runAdapterctl("reload-driver"), 0);
     const List reloaded = readList(KDL_OAS_CURRENT, 4);
     ASSERT_EQ(reloaded.count, 1u);
     EXPECT_EQ(reloaded.entries[0].lun, LUN_1);
