@@ -6,6 +6,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/config/names/WwnManager.h"
+#include "rmapi/config/vports/VirtualPorts.h"
 
 constexpr char THREAD[] = "[WWNMgmtChange(DiscoveryProc)] ";
 
@@ -150,6 +151,10 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
     const bool isUnknownKind = kind > WWN_CHANGE_NON_VOLATILE;
     if (isUnknownKind)
         return {RM_STATUS_ERROR};  // the failure of a read has priority
+    if (before.m_WwpnMustBeUnique && isWwpnOfLocalVirtualPort(names.wwpn)) {
+        log(THREAD, "RM_STATUS_ERROR_WWN_DUPLICATE on Board ", board, " with a virtual port");
+        return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
+    }
     // An SLI-3 adapter restarts when its volatile names are set or cleared. So check first whether it may restart.
     // ChangeAdapterWWN() makes the same check for all adapters.
     if ((isVolatile || hasVolatileNames) && !canRestartOrLogReason(board))

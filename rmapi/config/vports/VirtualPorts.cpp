@@ -11,6 +11,7 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/DriverParams.h"
 
@@ -312,6 +313,26 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
     });
     list->count = found.get()->count;
     return found.isIncomplete(result) ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
+}
+
+bool isWwpnOfLocalVirtualPort(const HBA_NAME& wwpn)
+{
+    constexpr uint32_t FIRST_CAPACITY = 16;  // if this is too small, readEntryList() creates a larger list
+    for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
+        HBA_NAME port;
+        if (RizGetWwpn(board, &port) != RM_STATUS_OK)
+            continue;
+        RM_STATUS status = RM_STATUS_OK;
+        const EntryList<RM_VPORT_LIST> list =
+            readEntryList(&RM_VPORT_LIST::count, FIRST_CAPACITY, status,
+                          [&](RM_VPORT_LIST* virtualPorts) { return VPList(port, virtualPorts); });
+        if (!list || status != RM_STATUS_OK)
+            continue;
+        const std::span virtualPorts(list->entries, list->count);
+        if (std::ranges::find(virtualPorts, wwpn, &RM_VPORT_ENTRY::wwpn) != virtualPorts.end())
+            return true;
+    }
+    return false;
 }
 
 static bool isTarget(const KdlNode& node)

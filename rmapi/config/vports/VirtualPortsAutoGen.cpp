@@ -194,7 +194,9 @@ static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPO
         return failed;
     attributes->wwpn = wwpn;
     attributes->wwnn = wwnn;
-    const RM_STATUS status = VPCreate(port, attributes, name);
+    // Another port of this host can have the name, for example if a virtual port was moved to it.
+    const RM_STATUS status =
+        isWwpnOfLocalVirtualPort(wwpn) ? RM_STATUS_ERROR_VPORT_EXISTS : VPCreate(port, attributes, name);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
     const RM_STATUS failed = incrementVirtualPortNameCounter(board);

@@ -11,6 +11,7 @@
 #include "rmapi/config/names/tests/WwnTest.h"
 #include "simulation/adapters/HeldCall.h"
 #include "simulation/adapters/Targets.h"
+#include "simulation/adapters/VirtualPorts.h"
 #include "simulation/testing/ChildProcess.h"
 #include "simulation/testing/FullDisk.h"
 
@@ -269,6 +270,26 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
         // accepted.
         EXPECT_EQ(changeNames(firstPort, {target, NEW_NAMES.wwnn}, NON_VOLATILE_EVEN_IF_DUPLICATE),
                   NON_VOLATILE_CHANGED);
+    });
+}
+
+// A virtual machine would lose its disks if a physical port got the WWPN of its virtual port.
+TEST_F(PortNames, RefusesWwpnsOfVirtualPorts)
+{
+    // The first port is not using its factory names, so a virtual port of the second port can have this WWPN.
+    sim::writeNvParametersToFlash(firstPort, {.wwpn = {0x10, 0, 7}, .wwnn = {0x20, 0, 7}});
+    sim::reboot(POWER_OFF);
+    for (const HBA_NAME& wwpn : {factoryNames.wwpn, NEW_NAMES.wwpn}) {
+        sim::VirtualPort added{};
+        std::ranges::copy(wwpn.wwn, added.wwpn);
+        std::lock_guard lock(secondPort);
+        ASSERT_TRUE(sim::addVirtualPort(secondPort, added));
+    }
+
+    runInNewProcess([&] {
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), DUPLICATE_WWPN);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, NON_VOLATILE_EVEN_IF_DUPLICATE), NON_VOLATILE_CHANGED);
     });
 }
 

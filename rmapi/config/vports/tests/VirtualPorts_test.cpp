@@ -469,6 +469,18 @@ TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
     }
 }
 
+// The driver accepts the name of a virtual port on another port of the host. Both virtual ports could lose their disks.
+TEST_P(GeneratedNames, SkipNamesOfVirtualPortsOnOtherPorts)
+{
+    const HBA_NAME otherPort = wwpnOf(port(DIREZOV_G6));
+    RM_VPORT_ATTRIBUTES moved{.version = RM_VPORT_VERSION, .wwpn = generatedWwpn(1), .wwnn = virtualWwpn(1)};
+    ASSERT_EQ(RM_VPCreate(LOCAL_HOST, otherPort, &moved, "moved"), RM_STATUS_OK);
+
+    EXPECT_EQ(createPort(), RM_STATUS_OK);
+    EXPECT_EQ(record.wwpn, generatedWwpn(2));
+    EXPECT_EQ(readNextIndex(), 3);
+}
+
 // The library must remove the new virtual port, because the next one would receive the same names.
 TEST_P(GeneratedNames, PortIsRemovedIfCounterCannotBeIncremented)
 {
