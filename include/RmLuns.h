@@ -318,13 +318,12 @@ RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun Number of the LUN in the operating system, or OAS_ALL_LUNS for all LUNs of the target. OAS_ALL_LUNS needs
- *        a `state` of 0.
+ *        a `state` of 0. If the call then fails, some LUNs can have lost their priority already: repeat the call.
  * @param state 1 gives the LUN priority, 0 takes the priority away.
  * @param option Says when the change takes effect:
  *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
  *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
- *        - OAS_BOTH: now and permanently. This is the usual choice. If the configuration cannot be changed, the running
- *          driver gets its old setting back.
+ *        - OAS_BOTH: now and permanently. This is the usual choice.
  * @return RM_STATUS_OK if the LUN has the new state;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;

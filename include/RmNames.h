@@ -181,8 +181,9 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * @return RM_STATUS_OK if the port will use the restored names after the restart;
  *         RM_STATUS_ERROR_REGION_UNREADABLE if the non-volatile names cannot be read. WWN_RESTORE_FACTORY is still
  *         possible, but can give the port another WWPN;
- *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of the host would have the same WWPN after the restart. Change
- *         the names of that port first. Some duplicates are not noticed, for example ports of other hosts;
+ *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of the host would have the same WWPN after the restart, or if a
+ *         virtual port has it. Rename or delete that port first. Some duplicates are not noticed, for example ports of
+ *         other hosts;
  *         RM_STATUS_ERROR_LIBKDL if the port has volatile names, but a firmware update of the adapter is incomplete.
  *         Download the whole firmware first;
  *         or a common failure (see RmNames.h).

@@ -8,6 +8,15 @@
  *
  * For the virtual functions of a network adapter, see RmCna.h.
  *
+ * # How to move a virtual port to another port
+ *
+ * Delete the virtual port with RM_VPDelete(), and then create it on the other port with the same names.
+ *
+ * If the old port has no link, RM_VPDelete() fails. The old virtual port would log in again as soon as the link
+ * returns, and both could lose their disks. So first unplug the cable of the old port, or take the port out of service
+ * with RM_SetPortEnabled(). Then create the virtual port on the other port. Do not use the old port again until its
+ * host has restarted, because only the restart removes the old virtual port.
+ *
  * Parameters that the functions share:
  * - `host` and `port` select a physical port (see RmHost.h).
  * - `virtualPort` is the WWPN of one of its virtual ports.
@@ -51,7 +60,8 @@ typedef struct RM_VPORT_ATTRIBUTES {
     uint32_t reserved1;
     uint32_t fcId; /* Fibre Channel address */
     /* 1 or 2: the virtual port has logged in to the fabric. 3 to 6: the login has failed. 7: the login is still
-     * running. 0: the driver has not reported a state yet. */
+     * running. 0: the driver has not reported a state yet. If the link is lost later, `state` may not change: check
+     * VPORT_READY_LINK_UP in `readiness`, too. */
     uint8_t state;
     uint8_t driverByte;
     uint8_t flags; /* flags of the driver, whose meaning is not documented; only from version 3 on */
@@ -107,8 +117,8 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  * Creates a virtual port like RM_VPCreate(), but generates its WWPN and its WWNN.
  *
  * The WWNN is the factory WWNN of the port. The WWPN consists of this WWNN and a number from 1 to 255. The adapter
- * stores which number the next virtual port gets. RM_VPDelete() does not release a number. The call skips a WWPN that
- * the fabric already has.
+ * stores which number the next virtual port gets. RM_VPDelete() does not release a number. After a reset of the numbers
+ * (see `name`), the call can generate a WWPN that another host or a stopped virtual machine still needs.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -167,7 +177,7 @@ RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* w
  * @return RM_STATUS_OK if the virtual port has been deleted;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
  *         RM_STATUS_ERROR_FOREIGN_VPORT if other software has created the virtual port, and so must delete it;
- *         RM_STATUS_ERROR_VPORT_LINK_DOWN if the port has no link;
+ *         RM_STATUS_ERROR_VPORT_LINK_DOWN if the port has no link (see "How to move a virtual port to another port");
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
  *         virtual ports;
  *         or a common failure (see RmHost.h).
@@ -192,12 +202,7 @@ RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
  */
 RM_API RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list);
 
-/**
- * Lists the virtual ports of a port of this host, like RM_VPList().
- *
- * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
- *        number of virtual ports.
- */
+/** Lists the virtual ports of a port of this host, like RM_VPList(). */
 RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
 
 /**
@@ -218,13 +223,7 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
  */
 RM_API RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 
-/**
- * Lists the LUNs that a virtual port of this host has found, like RM_VPListTargets().
- *
- * @param virtualPort WWPN of the virtual port, as LRM_VPList() lists it.
- * @param list Receives the LUNs. Before the call, set `count` to the capacity. After the call, it is the number of
- *        LUNs.
- */
+/** Lists the LUNs that a virtual port of this host has found, like RM_VPListTargets(). */
 RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 
 /**
