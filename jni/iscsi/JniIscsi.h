@@ -39,8 +39,6 @@ constexpr FetchOptions SESSION_FETCH_OPTIONS       = {.firstCapacity = 32,  .max
 
 // ---- Texts
 
-constexpr size_t MAX_TARGET_NAME_LENGTH = 255;  // a request to a remote host has no space for more characters
-
 // Copies a text to a field that contains only zeros, without a terminating NUL. Returns false if the text has been
 // truncated.
 bool copyTextToField(void* field, size_t size, std::string_view text);

@@ -5,7 +5,7 @@
 // end expects this code.
 static JavaText readTargetName(Java& java, jstring name)
 {
-    return java.runStep({.code = BRIDGE_NO_CLASS}, [&] { return java.readText(name, MAX_TARGET_NAME_LENGTH); });
+    return java.runStep({.code = BRIDGE_NO_CLASS}, [&] { return java.readText(name); });
 }
 
 // Traces show this native under a different name, which must not change.

@@ -55,11 +55,11 @@ public:
     {
         portal = m_readPortal(info);
         autoLogin = uint8_t(m_getAutoLogin(info));
-        copyText(name, m_getName(entry).view());
+        name = m_getName(entry).view();
         settings.read(info);
     }
 
-    char name[MAX_TARGET_NAME_LENGTH + 1] = "";
+    std::string name;
     RM_IP_INFO portal{};
     uint8_t autoLogin = 0;
     LoginSettings settings;
@@ -83,7 +83,7 @@ jint Java_RmApiJni_JniIscsiAddTarget(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         target.read(entry, info);
         const auto add = getBoot(info) ? RM_iSCSI_AddBootTarget : RM_iSCSI_AddTarget;
-        return add(host, port, target.autoLogin, target.name, &target.portal, target.settings.login(),
+        return add(host, port, target.autoLogin, target.name.c_str(), &target.portal, target.settings.login(),
                    target.settings.auth());
     });
 }
@@ -96,7 +96,7 @@ jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jo
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         target.read(entry, info);
         // If the user has not entered a TCP port, the remote host chooses the portal of the target.
-        return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, nullIfNoTcpPort(target.portal),
+        return RM_iSCSI_TargetLogin(host, port, target.name.c_str(), target.autoLogin, nullIfNoTcpPort(target.portal),
                                     target.settings.login(), target.settings.auth());
     });
 }
@@ -107,7 +107,7 @@ jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, j
         const auto getName = lookUpTargetNameGetter(java);
         const auto getAlias = java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getName(entry);
         getAlias(entry);  // the result is not used, but an exception ends the native before the change
         return RM_iSCSI_RemoveTarget(host, port, target.c_str());
     });
@@ -123,7 +123,7 @@ jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hos
         const auto getName = lookUpTargetNameGetter(java);
         const auto setTimeout = java.method<void(jboolean, jint, jint, jint)>("IscsiTargetInfo", "SetIscsiTargetEto");
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getName(entry);
 
         _RM_ISCSI_TARGET_INFO info{};
         const RM_STATUS status = RM_iSCSI_GetTargetProperties(host, port, target.c_str(), &info);
@@ -146,9 +146,10 @@ jint Java_RmApiJni_JniIscsiSetTargetProperties(JNIEnv* env, jobject, jobject hos
         const auto getTimeout = type.method<jint()>("getEto");
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_ISCSI_TARGET_INFO info{};
-        copyText(info.target.name, getName(from).view());
+        const JavaText target = getName(from);
+        copyText(info.target.name, target.view());
         info.ETO = uint16_t(getTimeout(from));
-        return RM_iSCSI_SetTargetProperties(host, port, info.target.name, &info);
+        return RM_iSCSI_SetTargetProperties(host, port, target.c_str(), &info);
     });
 }
 
@@ -163,7 +164,7 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
         const auto getName = lookUpTargetNameGetter(java);
         const auto setLogin = java.method<SetLogin>("IscsiTargetInfo", "SetIscsiTargetLoginInfo");
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getName(entry);
 
         Wiped<_RM_ISCSI_AUTH_INFO> auth;
         _RM_ISCSI_LOGIN_INFO login{};

@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hos
         const auto getName = java.method<String()>("IscsiTargetInfo", "getName");
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getName(info).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getName(info);
 
         const auto portals = fetchList(&List::entries, TARGET_PORTAL_FETCH_OPTIONS, [&](List* buffer) {
             return RM_iSCSI_GetTargetPortals(host, port, target.c_str(), buffer);

@@ -78,7 +78,7 @@ jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg,
         const auto setSize = type.method<void(jint, jint)>("SetListSizeInfo");
         const auto addEntry = type.method<void(jint, jint, jint, jint, ByteArray)>("SetListEntry");
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getTarget(list).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getTarget(list);
 
         const auto sessions = fetchList(&List::entries, SESSION_FETCH_OPTIONS, [&](List* buffer) {
             return RM_iSCSI_GetSessions(host, port, target.c_str(), buffer);
@@ -104,7 +104,7 @@ jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg,
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionInfoWriter writer(type);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getTarget(holder).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getTarget(holder);
         const _RM_ISCSI_SESSION_ID session = readSession(entry);
 
         _RM_ISCSI_SESSION_INFO info{};
@@ -123,7 +123,7 @@ jint Java_RmApiJni_JniIscsiTargetLogout(JNIEnv* env, jobject, jobject hostArg, j
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionReader readSession(type);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getTarget(info);
         const _RM_ISCSI_SESSION_ID session = readSession(info);
         return RM_iSCSI_TargetLogout(host, port, target.c_str(), &session);
     });
@@ -139,7 +139,7 @@ jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hos
         const SessionReader readSession(type);
         const IntHolder value = java.wrapIntHolder(valueArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
-        const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
+        const JavaText target = getTarget(info);
         const _RM_ISCSI_SESSION_ID session = readSession.readBootSessionId(info);
         return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readBootEnabledFlagFromJava(value));
     });

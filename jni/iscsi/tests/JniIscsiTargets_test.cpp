@@ -400,6 +400,30 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     EXPECT_EQ(captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(INVALID)}), "");
 }
 
+TEST_F(IscsiTargets, RefusesNamesOfTargetsThatAreTooLong)
+{
+    // A request has space for 255 characters of a name. If the natives shortened a longer name, it could become the
+    // name of another target, which they would then change or remove.
+    const std::string name(256, 'n');
+    const Java target = createTarget(name), portal = createAddress("IscsiTargetInfo", "192.168.20.60", 3261);
+    const Java session = createObject("IscsiSessionInfo").set("targetName", name);
+    const struct {
+        const char* native;
+        JavaList arguments;
+    } rows[] = {
+        {"JniIscsiAddTarget", {target, portal}},
+        {"JniIscsiTargetLogin", {target, portal}},
+        {"JniIscsiRemoveTarget", {target}},
+        {"JniIscsiSetTargetProperties", {createObject("IscsiTargetInfo").set("name", name)}},
+        {"JniIscsiTargetLogout", {session}},
+        {"JniIscsiSetSessionBootState", {session, createIntHolder(BOOT_DISABLED)}},
+    };
+    forgetReceivedRequests();
+    for (const auto& row : rows)
+        EXPECT_EQ(callForFunction(row.native, row.arguments), RM_STATUS_ERROR_PARAM_VALUE) << row.native;
+    EXPECT_THAT(getReceivedOpcodes(), IsEmpty());
+}
+
 TEST_F(IscsiTargets, ReportsListsThatAreTooLong)
 {
     // The remote host announces 99 sessions more than it sends. The native must not repeat its request.

@@ -65,10 +65,26 @@ constexpr RequestFormat GET_LUNS           = {WITH_STATUS, 0x306,  388, CT_REPLY
 constexpr RequestFormat GET_LUN            = {WITH_STATUS, 0x307,  388, CT_REPLY_SIZE,         {268, 276},      30};
 // clang-format on
 
-constexpr size_t TARGET_NAME_SIZE = 256;
-
 // These offsets in the payload are the same in several requests and replies.
 constexpr uint32_t RECORD_OFFSET = 8, TARGET_OFFSET = 16, PORTAL_OFFSET = 16;
+
+namespace {
+// A request that contains the name of a target. The request fails with RM_STATUS_ERROR_PARAM_VALUE if the name is too
+// long for its field. A shortened name could be the name of another target, which the agent would then change or
+// remove.
+class TargetRequest : public Request {
+public:
+    TargetRequest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const char* target,
+                  uint32_t targetOffset = TARGET_OFFSET, const char* callerName = __builtin_FUNCTION())
+        : Request(format, host, port, callerName)
+    {
+        constexpr size_t FIELD_SIZE = 256;
+        markFailedIfNull(target);
+        markFailedUnless(target && strnlen(target, FIELD_SIZE) < FIELD_SIZE, RM_STATUS_ERROR_PARAM_VALUE);
+        writeText(targetOffset, target, FIELD_SIZE);
+    }
+};
+}  // namespace
 
 // ---- Secrets
 
@@ -333,10 +349,8 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
     // Offsets in the payload.
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t FLAGS = 1840, HAS_LOGIN = 1841, HAS_AUTH = 1842;
-    Request request(ADD_TARGET, host, port, CALLER_NAME);
-    request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
-        .writeByte(FLAGS, flags);
+    TargetRequest request(ADD_TARGET, host, port, target, TARGET_OFFSET, CALLER_NAME);
+    request.writeRecord(PORTAL_OF_TARGET, portal, swap_IpInfo).writeByte(FLAGS, flags);
     request.writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth, CALLER_NAME).send();
 }
@@ -357,14 +371,13 @@ RM_STATUS RRM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogi
 
 RM_STATUS RRM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
 {
-    return Request(REMOVE_TARGET, host, port).writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE).send();
+    return TargetRequest(REMOVE_TARGET, host, port, target).send();
 }
 
 RM_STATUS RRM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
 {
-    const RM_STATUS status = Request(GET_TARGET, host, port)
-                                 .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-                                 .readRecord(RECORD_OFFSET, info, swap_iSCSITargetInfo);
+    const RM_STATUS status =
+        TargetRequest(GET_TARGET, host, port, target).readRecord(RECORD_OFFSET, info, swap_iSCSITargetInfo);
     if (status == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceTarget(info->target);
@@ -378,10 +391,7 @@ RM_STATUS RRM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char
                                         const _RM_ISCSI_TARGET_INFO* info)
 {
     constexpr uint32_t INFO = 272;  // offset in the payload
-    return Request(SET_TARGET, host, port)
-        .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeRecord(INFO, info, swap_iSCSITargetInfo)
-        .send();
+    return TargetRequest(SET_TARGET, host, port, target).writeRecord(INFO, info, swap_iSCSITargetInfo).send();
 }
 
 // Writes the login options to the log, but not the secrets.
@@ -398,12 +408,10 @@ static void traceLoginOptions(const _RM_ISCSI_AUTH_INFO& auth, const _RM_ISCSI_L
 RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                                  _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login)
 {
-    Request request(GET_LOGIN_OPTIONS, host, port);
+    TargetRequest request(GET_LOGIN_OPTIONS, host, port, target);
     constexpr uint32_t LOGIN_INFO = 1552;  // offset in the payload
     // The first read sends the request. Both records are in its reply.
-    request.markFailedIfNull(auth)
-        .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .readRecord(LOGIN_INFO, login, swap_LoginInfo);
+    request.markFailedIfNull(auth).readRecord(LOGIN_INFO, login, swap_LoginInfo);
     if (request.readRecord(RECORD_OFFSET, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceLoginOptions(*auth, *login);
@@ -414,10 +422,9 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
 RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                                  const _RM_ISCSI_AUTH_INFO* auth, const _RM_ISCSI_LOGIN_INFO* login)
 {
-    Request request(SET_LOGIN_OPTIONS, host, port);
+    TargetRequest request(SET_LOGIN_OPTIONS, host, port, target);
     constexpr uint32_t AUTH = 272, LOGIN_INFO = 1816, HAS_AUTH = 1822, HAS_LOGIN = 1823;  // offsets in the payload
-    request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
+    request.writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
 }
 
@@ -426,11 +433,11 @@ RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* t
 {
     constexpr uint32_t CAPACITY = 8, TARGET_OF_PORTALS = 20;  // offsets in the payload
     constexpr uint32_t MAX_CAPACITY = 64;
-    Request request(GET_TARGET_PORTALS, host, port);
+    TargetRequest request(GET_TARGET_PORTALS, host, port, target, TARGET_OF_PORTALS);
     if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     // The blank between "fit" and "into" is missing, but texts in the log must not change.
-    return readPortals(request.writeText(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
+    return readPortals(request, list, swap_TargetPortal,
                        "\nReceived more target portals than can fitinto caller's buffer: NumPortalsRequested=%d, "
                        "NumPortalsReceived=%x");
 }
@@ -448,12 +455,12 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
                                 const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                 const _RM_ISCSI_AUTH_INFO* auth)
 {
-    Request request(LOGIN, host, port);
+    TargetRequest request(LOGIN, host, port, target);
     // Offsets in the payload.
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t AUTO_LOGIN_FLAG = 1840, HAS_PORTAL = 1841, HAS_LOGIN = 1842, HAS_AUTH = 1843;
-    request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE).writeByte(AUTO_LOGIN_FLAG, autoLogin);
-    request.writeOptionalRecord(PORTAL_OF_TARGET, HAS_PORTAL, portal, swap_IpInfo)
+    request.writeByte(AUTO_LOGIN_FLAG, autoLogin)
+        .writeOptionalRecord(PORTAL_OF_TARGET, HAS_PORTAL, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
 }
@@ -461,10 +468,7 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
 RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session)
 {
     constexpr uint32_t SESSION = 272;  // offset in the payload
-    return Request(LOGOUT, host, port)
-        .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
-        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
-        .send();
+    return TargetRequest(LOGOUT, host, port, target).writeRecord(SESSION, session, swap_iSCSI_SessionId).send();
 }
 
 RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
@@ -472,10 +476,9 @@ RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target
     constexpr uint32_t CAPACITY = 4, TARGET_NAME = 12;  // offsets in the payload of the request
     constexpr uint32_t MAX_SESSIONS_OFFSET = 16;        // in the payload of the reply
     constexpr uint32_t MAX_CAPACITY = 64;
-    Request request(GET_SESSIONS, host, port);
+    TargetRequest request(GET_SESSIONS, host, port, target, TARGET_NAME);
     if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE);
     // The reply also contains the largest possible number of sessions, which is stored in max_entries.
     return readListAndNumber(request, SESSION_OR_LUN_LIST_OFFSETS, list, MAX_SESSIONS_OFFSET, &list->max_entries,
                              swap_iSCSI_SessionId);
@@ -486,9 +489,8 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
 {
     constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;  // offsets in the payload
     // The last argument is the offset of the padding at the end of the record. The reply may end there.
-    return Request(GET_SESSION, host, port)
+    return TargetRequest(GET_SESSION, host, port, target, TARGET_OF_SESSION)
         .writeRecord(SESSION, session, swap_iSCSI_SessionId)
-        .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .readRecord(RECORD_OFFSET, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
 }
 
@@ -496,10 +498,9 @@ RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* tar
                                    const _RM_ISCSI_SESSION_ID* session, uint32_t isBootSession)
 {
     constexpr uint32_t IS_BOOT_SESSION = 8, SESSION = 12, TARGET_OF_SESSION = 44;  // offsets in the payload
-    return Request(SET_BOOT_SESSION, host, port)
+    return TargetRequest(SET_BOOT_SESSION, host, port, target, TARGET_OF_SESSION)
         .writeWord(IS_BOOT_SESSION, isBootSession)
         .writeRecord(SESSION, session, swap_iSCSI_SessionId)
-        .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .send();
 }
 
@@ -510,19 +511,17 @@ RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _R
     constexpr uint32_t CAPACITY = 4, TARGET_NAME = 12;  // offsets in the payload of the request
     constexpr uint32_t VALUE = 16;  // offset of a number in the payload of the reply; its meaning is not known
     constexpr uint32_t MAX_CAPACITY = 512;
-    Request request(GET_LUNS, host, port);
+    TargetRequest request(GET_LUNS, host, port, target, TARGET_NAME);
     if (!checkAndWriteListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readListAndNumber(request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE), SESSION_OR_LUN_LIST_OFFSETS,
-                             list, VALUE, &list->value, convertByWords);
+    return readListAndNumber(request, SESSION_OR_LUN_LIST_OFFSETS, list, VALUE, &list->value, convertByWords);
 }
 
 RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                      _RM_ISCSI_LUN_PROPERTIES* properties)
 {
     constexpr uint32_t LUN = 4, TARGET_NAME = 12;  // offsets in the payload
-    return Request(GET_LUN, host, port)
+    return TargetRequest(GET_LUN, host, port, target, TARGET_NAME)
         .writeWord(LUN, lun)
-        .writeText(TARGET_NAME, target, TARGET_NAME_SIZE)
         .readRecord(RECORD_OFFSET, properties, swap_LunProps);
 }

@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "simulation/testing/ConvergedTest.h"
 
@@ -213,6 +215,55 @@ TEST_F(ManagedIscsi, ReadsBackSettingsOfTargetsAndPortals)
     ASSERT_EQ(RM_iSCSI_SetSendTargetPortalProperties(host, FUNCTION, &known, &properties), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &known, &read), RM_STATUS_OK);
     EXPECT_TRUE(bytesOf(read) == bytesOf(properties)) << "the portal must have the new properties";
+}
+
+TEST_F(ManagedIscsi, RefusesTargetNamesThatDoNotFitIntoARequest)
+{
+    // A request has space for 255 characters of a name. So the second name must not be shortened: it would become the
+    // name of the first target, and RM_iSCSI_RemoveTarget() would remove the wrong target.
+    const std::string longest(255, 'n'), tooLong = longest + "-other";
+    const char* target = tooLong.c_str();
+    const RM_IP_INFO portal = parseIp("192.168.20.70", 3260);
+    ASSERT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, MANUAL_LOGIN, longest.c_str(), &portal, nullptr, nullptr),
+              RM_STATUS_OK);
+
+    _RM_ISCSI_TARGET_INFO info{};
+    _RM_ISCSI_AUTH_INFO auth{};
+    _RM_ISCSI_LOGIN_INFO login{};
+    const _RM_ISCSI_SESSION_ID session{};
+    _RM_ISCSI_SESSION_INFO sessionInfo{};
+    _RM_ISCSI_LUN_PROPERTIES lun{};
+    constexpr uint32_t BOOTS = 1;
+    const struct {
+        const char* function;
+        std::function<RM_STATUS()> call;
+    } rows[] = {
+        {"AddTarget", [&] { return RM_iSCSI_AddTarget(host, FUNCTION, 0, target, &portal, nullptr, nullptr); }},
+        {"AddBootTarget", [&] { return RM_iSCSI_AddBootTarget(host, FUNCTION, 0, target, &portal, nullptr, nullptr); }},
+        {"RemoveTarget", [&] { return RM_iSCSI_RemoveTarget(host, FUNCTION, target); }},
+        {"GetTargetProperties", [&] { return RM_iSCSI_GetTargetProperties(host, FUNCTION, target, &info); }},
+        {"SetTargetProperties", [&] { return RM_iSCSI_SetTargetProperties(host, FUNCTION, target, &info); }},
+        {"GetTargetLoginAuthProperties",
+         [&] { return RM_iSCSI_GetTargetLoginAuthProperties(host, FUNCTION, target, &auth, &login); }},
+        {"SetTargetLoginAuthProperties",
+         [&] { return RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, target, &auth, &login); }},
+        {"GetTargetPortals",
+         [&] { return RM_iSCSI_GetTargetPortals(host, FUNCTION, target, SizedList<_RM_ISCSI_TARGET_PORTAL_LIST>(1)); }},
+        {"TargetLogin", [&] { return logIn(target); }},
+        {"TargetLogout", [&] { return RM_iSCSI_TargetLogout(host, FUNCTION, target, &session); }},
+        {"GetSessions",
+         [&] { return RM_iSCSI_GetSessions(host, FUNCTION, target, SizedList<_RM_ISCSI_SESSION_LIST>(1)); }},
+        {"GetSessionInfo", [&] { return RM_iSCSI_GetSessionInfo(host, FUNCTION, target, &session, &sessionInfo); }},
+        {"SetBootSession", [&] { return RM_iSCSI_SetBootSession(host, FUNCTION, target, &session, BOOTS); }},
+        {"GetLuns", [&] { return RM_iSCSI_GetLuns(host, FUNCTION, target, SizedList<_RM_ISCSI_LUN_LIST>(1)); }},
+        {"GetLunProperties", [&] { return RM_iSCSI_GetLunProperties(host, FUNCTION, target, 0, &lun); }},
+    };
+    agent.sendOrder("forget");  // clears the list of received requests
+    for (const auto& row : rows)
+        EXPECT_EQ(row.call(), RM_STATUS_ERROR_PARAM_VALUE) << row.function;
+    EXPECT_EQ(agent.query("opcodes"), "") << "no request must be sent";
+
+    EXPECT_EQ(RM_iSCSI_RemoveTarget(host, FUNCTION, longest.c_str()), RM_STATUS_OK);
 }
 
 TEST_F(ManagedIscsi, CannotLogOutFromABootSession)

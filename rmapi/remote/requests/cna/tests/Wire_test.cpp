@@ -123,7 +123,7 @@ const Row ROWS[] = {
      {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {292, "01020304"}, {1840, "01 01 00"}}},
     {0x320, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddBootTarget, 0, DATABASE_TARGET, &PORTAL, nullptr, &AUTH),
      {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {296, AUTH_SENT}, {1840, "02 00 01"}}},
-    {0x325,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveTarget, std::string(300, 'a').c_str()), {{8, "P"}, {16, formatHex(std::string(255, 'a'))}}},
+    {0x325,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveTarget, std::string(255, 'a').c_str()), {{8, "P"}, {16, formatHex(std::string(255, 'a'))}}},
     {0x30A,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetProperties, DATABASE_TARGET, out), {{8, "P"}, {16, TARGET_SENT}}, {524}},
     {0x316,  900, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetProperties, DATABASE_TARGET, &TARGET_INFO),
      {{8, "P"}, {16, TARGET_SENT}, {272, "74"}, {784, "c0000000 0102 0003 0004 05 06"}}},
