@@ -24,8 +24,8 @@ enum RM_AttributeType {
 };
 
 /* The attributes of each kind of block. Each entry is X(name, number, type), with the type written without its prefix
- * RM_ATTRIBUTE_. The block of a port also contains FunctionType. The block of RM_GetDiscoveryAttributes() contains some
- * attributes of the adapter and some of the port.
+ * RM_ATTRIBUTE_. The block of RM_GetDiscoveryAttributes() contains some attributes of the adapter and some of the port.
+ * To learn what kind of port a port is, read CNAType in the block of the port.
  *
  * The names say what most attributes are. These need an explanation:
  *

@@ -25,7 +25,8 @@
  * # Parameters and records
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * - `port` is the MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it. An iSCSI port has the value
+ *   FUNCTION_TYPE_ISCSI in its attribute CNAType (see RM_GetPortAttributes()).
  * - `target` is the iSCSI name of a target, for example "iqn.2001-04.com.example:storage".
  * - The caller allocates all records. A pointer may be null only if the description of the parameter allows it.
  * - Numbers are in host byte order. Texts end with a NUL.
@@ -38,11 +39,10 @@
  *   host does not have this iSCSI port.
  * - RM_STATUS_ERROR_NOT_SUPPORTED: `port` is the WWPN of a port of this host, or the agent of the remote host does not
  *   support the request.
- * - RM_STATUS_ERROR_MAL or RM_STATUS_ERROR_PARAM_VALUE: the remote adapter has refused the request, for example because
- *   a value is not valid.
+ * - RM_STATUS_ERROR_MAL or RM_STATUS_ERROR_PARAM_VALUE: a value is not valid, or the remote adapter has refused the
+ *   request for another reason.
  * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the key to encrypt a CHAP secret. docs/installing.md describes
  *   the key file.
- * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
  * - The failures that RmHost.h explains.
  */
 #ifndef RM_ISCSI_H
@@ -65,7 +65,7 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
  * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
  * For one-way CHAP, set `AuthMethod` and the four fields that begin with "Target". For mutual CHAP, also set the four
- * fields that begin with "Init". A secret must have 12 to 16 bytes.
+ * fields that begin with "Init". Check that each secret has 12 to 16 bytes: a longer one is cut without a failure.
  *
  * The library encrypts the secrets that it sends. In a record that you have read, the secrets can be missing, encrypted
  * or readable. So do not show them, and write them into the record again before you send it. */
@@ -90,7 +90,7 @@ static_assert(offsetof(_RM_ISCSI_AUTH_INFO, InitSecret) == 1028 && offsetof(_RM_
 
 /* The names of an initiator, and its settings for logins. */
 typedef struct _RM_ISCSI_INITIATOR_PROPERTIES {
-    char InitiatoriScsiName[256]; /* the name under which targets know the port */
+    char InitiatoriScsiName[256]; /* the name under which targets know the port; an empty name changes nothing */
     char InitiatorAlias[256];     /* a name for display */
     char DefaultiScsiName[256];   /* the name that the adapter gives the initiator by default */
     _RM_ISCSI_LOGIN_INFO login;
@@ -385,7 +385,7 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param autoLogin 1 lets the port log in to the target automatically. The adapter decides whether it does so only now,
- *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
+ *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() and RM_iSCSI_SetBootSession() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
  * @param portal IP address and TCP port at which the port reaches the target. The TCP port must not be 0. The standard
  *        port is 3260.
@@ -415,8 +415,8 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @return RM_STATUS_OK if the target has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this target. Ignore the name of this code:
- *         the remote host uses the same number, 126, with its own meaning;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host boots from this target (see RM_iSCSI_SetBootSession()).
+ *         Ignore the name of this code: the remote host uses the same number, 126, with its own meaning;
  *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target);
@@ -630,8 +630,8 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not. The adapter decides
  *        whether 0 also ends an earlier automatic login.
- * @param portal IP address and TCP port at which the port connects to the target, or null to let the remote host
- *        choose. RM_iSCSI_GetTargetPortals() lists the addresses of a target.
+ * @param portal An address from RM_iSCSI_GetTargetPortals(), or null to let the remote host choose. With a new address,
+ *        the target may keep this address until you remove the target.
  * @param login New login options for this target, or null to keep the present ones. To change only some options, read
  *        the present ones with RM_iSCSI_GetTargetLoginAuthProperties() first.
  * @param auth New authentication for this target, or null to keep the present one (see _RM_ISCSI_AUTH_INFO).
@@ -659,8 +659,8 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @return RM_STATUS_OK if the session has ended;
- *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this session. Ignore the name of this code:
- *         the remote host uses the same number, 126, with its own meaning;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host boots from this session (see RM_iSCSI_SetBootSession()).
+ *         Ignore the name of this code: the remote host uses the same number, 126, with its own meaning;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target or this session;
  *         or a common failure (see RmIscsi.h).
  */

@@ -99,7 +99,7 @@ RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* con
  * Changes the IPv4 addresses of a remote iSCSI port, its VLAN and its use of DHCP. It cannot change IPv6 settings.
  *
  * The change can interrupt the sessions of the port, so that its disks cannot be reached for a time. The call can take
- * 60 seconds. After a failure, the port may have some of the new settings.
+ * 60 seconds. After a failure, the port may have some of the new settings, so write the previous record back.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
@@ -354,7 +354,7 @@ RM_API RM_STATUS LRM_Ini_AddARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENT
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
- * @param entry An entry from RM_Ini_GetARPTable().
+ * @param entry An entry from RM_Ini_GetARPTable(). The remote host may compare only the IP address.
  * @return RM_STATUS_OK if the entry has been deleted;
  *         RM_STATUS_ERROR_NO_ENTITY if the table does not have this entry;
  *         or a common failure (see RmIscsiNetwork.h).
@@ -399,7 +399,7 @@ RM_API RM_STATUS LRM_Ini_AddRouteTableEntry(HBA_NAME port, const _RM_ROUTE_TABLE
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
- * @param entry An entry from RM_Ini_GetRouteTable().
+ * @param entry An entry from RM_Ini_GetRouteTable(). The remote host may compare only the destination.
  * @return RM_STATUS_OK if the entry has been deleted;
  *         RM_STATUS_ERROR_NO_ENTITY if the table does not have this entry;
  *         or a common failure (see RmIscsiNetwork.h).
