@@ -31,7 +31,8 @@ static constexpr char USAGE[] =
     "usage: simhost [OPTION]... -- COMMAND [ARGUMENT]...\n"
     "Runs a command on a simulated host.\n"
     "  --scenario FILE                      the adapters of the host: a file, or the name of a file in\n"
-    "                                       simulation/scenarios. \"none\" means no adapters.\n"
+    "                                       simulation/scenarios, for example lab_1.scn, or converged.scn\n"
+    "                                       for converged adapters. \"none\" means no adapters.\n"
     "  --net NAME=ADDRESS[,IPV6-ADDRESS]    connects the host to a network. Hosts with the same NAME can reach\n"
     "                                       each other. The networks have 24 and 64 bits.\n"
     "  --clock-speed N                      lets time run N times faster\n";

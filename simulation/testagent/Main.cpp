@@ -1,14 +1,20 @@
-// testagent [DESCRIPTOR]: simulates the management agent of a host, until it receives SIGTERM or SIGINT. It writes a
-// line to the descriptor when it is ready. Tests can change its behaviour, see Orders.h.
+// The program testagent simulates the management agent of a host (see USAGE).
 #include <signal.h>
 #include <unistd.h>
 
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 
 #include "RmLibrary.h"
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testagent/Agent.h"
+
+static constexpr char USAGE[] =
+    "usage: testagent [DESCRIPTOR]\n"
+    "Simulates the management agent of a simulated host, until it receives SIGTERM or SIGINT.\n"
+    "It writes a line to the file descriptor with the number DESCRIPTOR when it is ready.\n"
+    "simulation/testagent/Orders.h describes how to change its behaviour.\n";
 
 static int replyToCtRequest(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
@@ -22,6 +28,11 @@ static int replyToCtRequest(void* payload, uint32_t length, uint32_t tag, uint32
 
 int main(int, char** arguments)
 {
+    const bool hasDescriptor = arguments[1] && isdigit(arguments[1][0]);
+    if (arguments[1] && !hasDescriptor) {
+        fputs(USAGE, stderr);
+        return 1;
+    }
     sigset_t endSignals;
     sigemptyset(&endSignals);
     sigaddset(&endSignals, SIGTERM);
@@ -37,7 +48,7 @@ int main(int, char** arguments)
         return 1;
     agent::startPlainTcpPort();
     agent::startTcpPortForTestCommands();
-    if (arguments[1])
+    if (hasDescriptor)
         dprintf(atoi(arguments[1]), "ready\n");
 
     int signal;
