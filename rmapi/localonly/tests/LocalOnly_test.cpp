@@ -9,6 +9,7 @@
 
 #include "LrmApi.h"
 #include "common/HexText.h"
+#include "simulation/adapters/Faults.h"
 #include "simulation/adapters/HeldCall.h"
 #include "simulation/images/Images.h"
 #include "simulation/simhost/Host.h"
@@ -47,12 +48,16 @@ protected:
         void* registration;
         EXPECT_EQ(LRM_RegisterForAdapterPortEvents(ignoreEvent, sli4Port, &type, &registration), RM_STATUS_OK);
 
+        // With a limited number of cycles, the loopback test could end before this thread sees the loopback. Each cycle
+        // takes 2 ms, so that the endless test does not use all processor time.
+        sim::injectFault(
+            {.call = "KDL_RunLoopbackTest", .times = sim::ALL_CALLS, .delayMs = 2, .callTakesEffect = true});
         constexpr uint8_t INTERNAL = 1, CONTINUE_ON_ERROR = 0;
-        constexpr uint32_t CYCLES = 1;
         constexpr int32_t INFINITE = 1;
         uint32_t test;
-        EXPECT_EQ(LRM_DiagLoopBackTestV2(sli4Port, INTERNAL, CYCLES, CONTINUE_ON_ERROR, &test, INFINITE, ""),
-                  RM_STATUS_OK);
+        EXPECT_EQ(
+            LRM_DiagLoopBackTestV2(sli4Port, INTERNAL, RM_DIAG_UNTIL_CANCELED, CONTINUE_ON_ERROR, &test, INFINITE, ""),
+            RM_STATUS_OK);
         while (port(DIREZOV_G5)->link != sim::LinkState::Loopback && !HasFailure())
             usleep(1000);
     }
