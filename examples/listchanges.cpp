@@ -40,7 +40,7 @@ int main()
 {
     setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
 
-    // sigwait() below receives these signals. So they must be blocked in all threads. The threads of the libraries
+    // sigtimedwait() below receives these signals. So they must be blocked in all threads. The threads of the libraries
     // start later, and inherit the blocked signals.
     sigset_t endSignals;
     sigemptyset(&endSignals);
@@ -51,9 +51,12 @@ int main()
     const bool isRunning = startManagementLibrary("listchanges");
     if (isRunning) {
         HBAList_EnumHbasV5(printEvent, nullptr);
-        HBAList_DoDiscoveryNow();  // starts a cycle now, without waiting for the next scheduled cycle
-        int signal;
-        sigwait(&endSignals, &signal);
+        // This call starts a discovery cycle, and also the discovery daemon if it has ended. So the program repeats the
+        // call every 5 minutes, until it receives a signal.
+        constexpr timespec PAUSE = {.tv_sec = 300, .tv_nsec = 0};
+        do
+            HBAList_DoDiscoveryNow();
+        while (sigtimedwait(&endSignals, nullptr, &PAUSE) < 0);
         HBAList_TerminateEnum();
     }
     RM_ExitLib();

@@ -25,8 +25,6 @@
  * Some changes never need a login: the comments of these functions say so. Every program that can connect to the
  * management agent of a host can make these changes. So let only trusted hosts connect to the TCP port of the agent.
  *
- * A few functions can need a login although they change nothing. Their comments say so, too.
- *
  * # Older and newer adapters
  *
  * "Newer" Fibre Channel adapters are those that use SLI-4, the fourth version of the interface between driver and
@@ -86,7 +84,8 @@
  * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the keys for requests with a login.
  * - RM_STATUS_ERROR_REPLAY_DIGEST: the remote host does not accept the signature of the request. Check that both hosts
  *   have the same keys.
- * - RM_STATUS_ERROR_SECURE_MODE_OFF: secure management is disabled on the remote host.
+ * - RM_STATUS_ERROR_SECURE_MODE_OFF: secure management is enabled on this host, but not on the remote host. Enable it
+ *   there, too.
  * - RM_STATUS_ERROR_NO_REQUEST_KEY or RM_STATUS_ERROR_HOST_NOT_RESPONDING: the remote host has not issued the key that
  *   a request with a login needs. The request was not sent.
  * - RM_STATUS_ERROR_HBA_BUSY: for 30 seconds, other threads of this process were sending requests with a login to the
@@ -102,7 +101,8 @@
  * - RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_MAILBOX_TIMEOUT: the adapter has not finished a command in
  *   time.
  * - RM_STATUS_ERROR_MAILBOX_FAILED: the adapter or its driver could not carry out a command.
- * - RM_STATUS_ERROR_WWN_FORMAT: the port could not be opened, although its WWPN is valid. Try again later.
+ * - RM_STATUS_ERROR_NOT_FOUND or RM_STATUS_ERROR_WWN_FORMAT: the port could not be opened, although
+ *   RM_GetAllNodeAddr() lists it. Try again later.
  *
  * An argument is not valid:
  * - RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_NULL_BUFFER: a pointer that the function needs is null.

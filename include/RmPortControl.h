@@ -43,7 +43,7 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
 
 /**
  * Takes a port out of service, or puts it back into service. The setting is kept when the host restarts. A port that is
- * out of service has no link, so the disks behind it cannot be reached.
+ * out of service has no link, so the disks behind it cannot be reached. No function checks whether the host needs them.
  *
  * To take a Fibre Channel port out of service, call this function and then RM_ResetHBA(). Until this reset or a restart
  * of the host, the port continues to work. To put a port back into service, this call is enough: it resets the port if

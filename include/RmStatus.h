@@ -272,7 +272,7 @@ typedef uint32_t RM_STATUS;
     X(RM_STATUS_ERROR_FW_LOG_NOT_STARTED, 901, "The firmware log capture is not started.") \
     X(RM_STATUS_END, 9999, "LAST ERR MARKER")
 
-/* The codes that have no text. Each entry is X(name, code). Some headers define further codes for their own subject. */
+/* Codes that have no text: display their names instead. Each entry is X(name, code). Other headers define more. */
 #define RM_STATUS_UNLISTED(X) \
     X(RM_STATUS_ERROR_NO_RESOURCE, 8) \
     X(RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE, 13) \

@@ -5,8 +5,10 @@
  * Two libraries have these functions. Load only one of them into a process:
  * - libportscan discovers the ports within the calling process.
  * - libdaruzirurazed receives the ports from the discovery daemon, which discovers them once for all its clients. A
- *   call that needs the daemon starts it if none is running, which can take some minutes. The daemon replies only to
- *   root and, if secure management is enabled, to members of the management groups (see AddGroupPrivileges()).
+ *   call that needs the daemon starts it if none is running, which can take some minutes. If the daemon ends, the
+ *   callback receives nothing until a program makes such a call. So a program that only waits for changes must call
+ *   HBADisc_StartDiscoveryCycle() regularly, for example every 5 minutes. The daemon replies only to root and, if
+ *   secure management is enabled, to members of the management groups (see AddGroupPrivileges()).
  *
  * How to use discovery:
  * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
@@ -20,7 +22,8 @@
  *   list is a file (see HBADisc_AddOOBHostA()).
  *
  * For each port, discovery also reads its targets (the ports of storage devices that it has found) and its virtual
- * ports.
+ * ports. If a port of this host cannot be read any more, discovery keeps its last data, and reports nothing. To notice
+ * this, call RM_GetPortAttributes() for the port.
  *
  * To manage a port that discovery has found, pass the fields `proxyHost` and `info.wwpn` of its record as `host` and
  * `port` to the management library.
@@ -585,8 +588,7 @@ RM_API int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list);
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 
 /**
- * Removes a host from the file of CIM hosts (see RmCim.h). This is tvxhbacimhosts.so in the installation directory, a
- * text file despite its name.
+ * Removes a host from the file of CIM hosts (see RmCim.h).
  *
  * @param credentials Only `address` is used. It must be written as in the file: HBADisc_GetCimEntries() reads it in
  *        this form.
@@ -608,9 +610,8 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 
 /**
- * Counts the hosts in the file of CIM hosts (see RmCim.h). This is tvxhbacimhosts.so in the installation directory, a
- * text file despite its name. Before the call, start the management library with RM_InitLib(). You need not start
- * discovery.
+ * Counts the hosts in the file of CIM hosts (see RmCim.h). Before the call, start the management library with
+ * RM_InitLib(). You need not start discovery.
  *
  * @param count Receives the number of hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if the hosts have been counted;
@@ -619,9 +620,8 @@ RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 RM_API int HBADisc_GetCimCount(uint32_t* count);
 
 /**
- * Reads the hosts in the file of CIM hosts (see RmCim.h). This is tvxhbacimhosts.so in the installation directory, a
- * text file despite its name. Before the call, start the management library with RM_InitLib(). You need not start
- * discovery.
+ * Reads the hosts in the file of CIM hosts (see RmCim.h). Before the call, start the management library with
+ * RM_InitLib(). You need not start discovery.
  *
  * @param count The number of records in `credentials`, for example from HBADisc_GetCimCount().
  * @param credentials An array of `count` pointers to the records that receive the hosts. If the file contains more
@@ -637,8 +637,7 @@ RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
  * RM_GetCimHostEntry() reads the credentials of a host from this table (see RmCim.h). The copied hosts replace the
  * former content of the table.
  *
- * The file is tvxhbacimhosts.so in the installation directory, a text file despite its name. The call does nothing if
- * the file contains no host or cannot be read, for example before RM_InitLib().
+ * The call does nothing if the file contains no host or cannot be read, for example before RM_InitLib().
  *
  * @return 0 if the table contains the hosts of the file, or if the call had nothing to do;
  *         1 if the table does not exist, for example after RM_ExitLib().

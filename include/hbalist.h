@@ -17,7 +17,9 @@
  * A program that uses this library must neither read ports nor register a callback with the functions of hbadisc.h. The
  * library does so itself, and would otherwise report existing ports as lost.
  *
- * A call that needs the daemon starts it if none is running, which can take some minutes.
+ * A call that needs the daemon starts it if none is running, which can take some minutes. If the daemon ends, the
+ * callback receives nothing until a program makes such a call. So a program that only waits for changes must call
+ * HBAList_DoDiscoveryNow() regularly, for example every 5 minutes. It then also receives the missed changes.
  */
 #ifndef HBALIST_H
 #define HBALIST_H
@@ -142,11 +144,6 @@ RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
  * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but the record of each port
  * also contains its virtual ports.
  *
- * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
- * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
- * receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because the first event can come too early. The callback
- * receives neither ports nor this event if the discovery daemon cannot be started.
- *
  * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
  *        with its arrays, belongs to the library, and is valid only until the callback returns.
  * @param userData Passed unchanged to each call of `callback`. It can be null.
@@ -155,11 +152,6 @@ RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 /**
  * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but also reports iSCSI and NIC
  * ports. The record of each port also contains its virtual ports and iSCSI names.
- *
- * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
- * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
- * receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because the first event can come too early. The callback
- * receives neither ports nor this event if the discovery daemon cannot be started.
  *
  * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
  *        with its arrays, belongs to the library, and is valid only until the callback returns.
@@ -170,11 +162,6 @@ RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
  * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but reports all ports: also
  * iSCSI and NIC ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains
  * its virtual ports and iSCSI names.
- *
- * The callback can receive the first ports during the call, which takes at least 2 seconds, and further ports
- * afterwards. To find out when all ports have been reported, call HBAList_DoDiscoveryNow(), and wait until the callback
- * receives HBALIST_ON_DEMAND_CYCLE_DONE. Do this twice, because the first event can come too early. The callback
- * receives neither ports nor this event if the discovery daemon cannot be started.
  *
  * @param callback Receives the ports and the changes, on threads of the library (see HbaListCallBack). Each record,
  *        with its arrays, belongs to the library, and is valid only until the callback returns.
@@ -251,7 +238,8 @@ RM_API int HBAList_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
 /* ---- Times, in seconds ----
  *
- * They are stored in the settings of discovery, which all programs of this host share. */
+ * They are stored in the settings of discovery, which all programs of this host share. After a change, wait a second
+ * before you read the new time, because the daemon stores it. */
 
 #define HBALIST_EXPIRE_NEVER (-1) /* as expiration time: a port that discovery does not find any more is kept */
 #define HBALIST_EXPIRE_AT_ONCE 0  /* as expiration time: such a port is removed at once */

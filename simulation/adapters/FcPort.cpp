@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -203,6 +204,15 @@ HBA_PORTSTATISTICS& portStatistics(const Port& port)
         }
     }
     return statistics.counters;
+}
+
+bool setCounter(const Port& port, std::string_view name, HBA_INT64 value)
+{
+    const auto* counter = std::ranges::find(COUNTERS, name, &Counter::name);
+    const bool exists = counter != std::end(COUNTERS);
+    if (exists)
+        portStatistics(port).*counter->value = value;
+    return exists;
 }
 
 }  // namespace sim

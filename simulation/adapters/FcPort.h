@@ -23,4 +23,7 @@ void fillHbaPortAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES&
 // "statistics.TxFrames = 5".
 HBA_PORTSTATISTICS& portStatistics(const Port& port);
 
+// Changes a counter of the port, for example "TxFrames". Returns false if there is no counter with this name.
+bool setCounter(const Port& port, std::string_view name, HBA_INT64 value);
+
 }  // namespace sim

@@ -34,7 +34,8 @@ static constexpr char USAGE[] =
     "                                       simulation/scenarios, for example lab_1.scn, or converged.scn\n"
     "                                       for converged adapters. \"none\" means no adapters.\n"
     "  --net NAME=ADDRESS[,IPV6-ADDRESS]    connects the host to a network. Hosts with the same NAME can reach\n"
-    "                                       each other. The networks have 24 and 64 bits.\n"
+    "                                       each other. Their ports must have different names, as in the files\n"
+    "                                       lab_1.scn and lab_2.scn. The networks have 24 and 64 bits.\n"
     "  --clock-speed N                      lets time run N times faster\n";
 
 struct Options {

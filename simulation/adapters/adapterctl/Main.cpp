@@ -13,6 +13,7 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Control.h"
 #include "simulation/adapters/Faults.h"
+#include "simulation/adapters/FcPort.h"
 #include "simulation/adapters/Scenario.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/adapters/VirtualPorts.h"
@@ -28,7 +29,8 @@ Changes the adapters of the simulated host on which it runs. BOARD is the driver
   add-target BOARD WWPN [DISKS]            adds a storage port to the fabric
   remove-target BOARD WWPN                 removes a storage port from the fabric
   add-virtual-port BOARD WWPN              adds a virtual port to a port
-  set BOARD KEY VALUE                      changes a value that the scenario defines for a port
+  set BOARD KEY VALUE                      changes a value that the scenario defines for a port, for example
+                                           statistics.InvalidCRCCount
   reboot [cold]                            restarts the host; "cold" also switches the power off
   reload-driver                            loads the driver of the adapters again
   create SCENARIO-FILE                     replaces all adapters of the host. After this, only programs that have
@@ -134,9 +136,19 @@ bool addVirtualPort(Arguments arguments)
 bool changeSetting(Arguments arguments)
 {
     const sim::Port* port = findPort(arguments[0]);
-    if (port)
-        port->changeSetting(arguments[1], arguments[2]);
-    return port;
+    if (!port)
+        return false;
+    // A scenario defines only the first values of the counters. The port ignores these settings later.
+    constexpr std::string_view COUNTER_PREFIX = "statistics.";
+    const std::string_view key = arguments[1];
+    if (key.starts_with(COUNTER_PREFIX)) {
+        uint64_t value;
+        const std::lock_guard lock(*port);
+        return sim::parseNumber(arguments[2], value) &&
+               sim::setCounter(*port, key.substr(COUNTER_PREFIX.size()), HBA_INT64(value));
+    }
+    port->changeSetting(arguments[1], arguments[2]);
+    return true;
 }
 
 bool reboot(Arguments arguments)

@@ -125,6 +125,9 @@ TEST_F(HbaAttributes, StatisticsComeFromScenarioOrTest)
 
     // A test can change the counters while it is running.
     sim::portStatistics(port).RxWords = 1024;
+    EXPECT_TRUE(sim::setCounter(port, "TxWords", 2048));
+    EXPECT_FALSE(sim::setCounter(port, "NoSuchCounter", 1));
     ASSERT_EQ(HBA_GetPortStatistics(handle, ONLY_PORT, &statistics), HBA_STATUS_OK);
     EXPECT_EQ(statistics.RxWords, 1024);
+    EXPECT_EQ(statistics.TxWords, 2048);
 }
