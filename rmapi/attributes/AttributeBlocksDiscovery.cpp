@@ -18,21 +18,19 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
         appendAvailableAttributes(block, function, CONVERGED_DATA, {SriovState});
 }
 
-static RM_STATUS appendFcPortAttributes(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+static void appendFcPortAttributes(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint32_t type = FUNCTION_TYPE_FC;
     if (readPortFunctionType(port, type) == RM_STATUS_OK)
         block.addNumber32(FunctionType, type);
-    if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
-        return failed;
+    appendSerialNumberAndModel(block, port, fc);
     // Only ports of converged adapters have a separate state of the physical port.
     block.addNumber32(PhysicalPortState, fc.port.PortState);
     block.addNumber32(PortState, fc.port.PortState);
     appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});  // left out if the inventory has no such text
-    return RM_STATUS_OK;
 }
 
-static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
+static void appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     appendValue(block, NodeWWN, fc.adapter.NodeWWN);
     appendValue(block, Manufacturer, fc.adapter.Manufacturer);
@@ -46,14 +44,13 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
         block.addNumber32(FunctionType, FUNCTION_TYPE_FCOE);
         appendAvailableAttributes(block, port, CONVERGED_DATA,
                                   {SerialNumber, Model, PHYSICAL_PORT_NAME, PortState, PhysicalPortState});
-    } else if (const RM_STATUS failed = appendFcPortAttributes(block, port, fc)) {
-        return failed;
+    } else {
+        appendFcPortAttributes(block, port, fc);
     }
     block.addNumber32(FamilyCode, getAdapterFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {PciFunctionNumber, PciBusNumber});
     block.addNumber32(TargetMode, getTargetMode(fc));
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
-    return RM_STATUS_OK;
 }
 
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -72,8 +69,8 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     appendHostName(block, HostName);
     if (isNicOrIscsi(kind))
         appendFunctionAttributes(block, *port, kind);
-    else if (const RM_STATUS failed = appendPortAttributes(block, *port, kind, fc))
-        return block.finalStatus(failed);
+    else
+        appendPortAttributes(block, *port, kind, fc);
     appendExtendedAttributeSupport(block, *port);
     if (kind != PortKind::Fc)
         appendAvailableAttributes(block, *port, CONVERGED_DATA, {AdapterIdString});

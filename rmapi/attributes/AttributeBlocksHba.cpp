@@ -243,14 +243,12 @@ static void appendFcoeModelAndVersions(AttributeWriter& block, const HBA_NAME& p
 
 // Appends the serial number, the model and the versions of a Fibre Channel adapter. If another adapter has the same
 // serial number, also appends AdapterIdString, which distinguishes the two adapters.
-static RM_STATUS appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+static void appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
-    if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
-        return failed;
+    appendSerialNumberAndModel(block, port, fc);
     appendValue(block, HardwareVersion, fc.adapter.HardwareVersion);
     appendValue(block, BootCodeVersion, fc.adapter.OptionROMVersion);
     appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});
-    return RM_STATUS_OK;
 }
 
 // Appends the second part of the block that buildHbaAttributes() builds. The last attributes are missing in two cases:
@@ -315,8 +313,8 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
     appendFieldsAsAttributes(block, fc.adapter, MAKER_AND_DRIVER);
     if (kind == PortKind::Fcoe)
         appendFcoeModelAndVersions(block, *port);
-    else if (const RM_STATUS failed = appendFcModelAndVersions(block, *port, fc))
-        return block.finalStatus(failed);
+    else
+        appendFcModelAndVersions(block, *port, fc);
     const RM_STATUS status = appendFirmwareVersionsAndAdapterState(block, *port, kind, fc);
     return block.finalStatus(status);
 }

@@ -132,15 +132,16 @@ uint32_t getTargetMode(const FcPort& fc)
     return fc.board < 0 ? 0 : uint32_t(IsTargetModeUsingBoardNum(fc.board));
 }
 
-RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+void appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     constexpr uint32_t TEXT_SIZE = 256;
     char vpdModel[TEXT_SIZE] = "";
     RizGetFCAttrStringByWwn(port, VpdModelName, vpdModel, sizeof vpdModel);
     const bool hasVpdModel = *vpdModel;
 
-    // The HBA API reports the right texts only if the adapter has a model name in its VPD. Otherwise, ModelDescription
-    // contains the description of the family. Programs may rely on this text.
+    // Without a model name in the VPD, the HBA API may report wrong texts. Then the texts come from a table, and
+    // ModelDescription contains the description of the family. Programs may rely on this text. The table does not
+    // contain the old families, so their texts always come from the HBA API.
     AdapterModelDesc modelTexts{
         .deviceId = fc.ids.device,
         .vendorId = fc.ids.vendor,
@@ -151,12 +152,10 @@ RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& por
         .modelDescSize = TEXT_SIZE,
         .baseModelSize = TEXT_SIZE,
     };
-    if (!hasVpdModel)
-        if (const RM_STATUS failed = GetAdapterModelAndDesc(&modelTexts))
-            return failed;
+    constexpr uint8_t FOUND = 0;
+    const bool usesTable = !hasVpdModel && GetAdapterModelAndDesc(&modelTexts) == FOUND;
 
     appendAvailableAttributes(block, port, INVENTORY, {SerialNumber});
-    appendValue(block, Model, hasVpdModel ? fc.adapter.Model : modelTexts.model);
-    appendValue(block, ModelDescription, hasVpdModel ? fc.adapter.ModelDescription : modelTexts.familyDesc);
-    return RM_STATUS_OK;
+    appendValue(block, Model, usesTable ? modelTexts.model : fc.adapter.Model);
+    appendValue(block, ModelDescription, usesTable ? modelTexts.familyDesc : fc.adapter.ModelDescription);
 }

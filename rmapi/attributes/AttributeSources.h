@@ -132,6 +132,5 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool needsPortSta
 uint32_t getAdapterFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);
 
-// Appends the serial number, the model and the description of a Fibre Channel port, and returns RM_STATUS_OK. If the
-// model is unknown, appends nothing, and returns the status of GetAdapterModelAndDesc().
-RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);
+// Appends the serial number, the model and the description of a Fibre Channel port.
+void appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);

@@ -294,16 +294,20 @@ TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
     EXPECT_EQ(block.number(HBATemperature), TEMPERATURE_CRITICAL);
 }
 
-TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
+TEST_F(HbaAttributes, AdapterWithoutProductDataHasAModel)
 {
-    // The two adapters in this test have no product data. Therefore the library takes their models from a table, which
-    // does not contain all families.
-
-    // The table does not contain the family of the first adapter. So the block ends before the model. DriverName is its
-    // last attribute.
-    const Block unknown = buildBlock(buildHbaAttributes, port(DRAXIL));
-    EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
-    EXPECT_EQ(toNames(unknown.tags()), toNames(getTagsUpToAndIncluding(SLI3_FC, DriverName)));
+    // The two adapters in this test have no product data, so the library searches for their models in a table. The
+    // table does not contain the family of the first adapter. Its model comes from the HBA API, and only the attributes
+    // with product data are missing.
+    Tags expected = SLI3_FC;
+    std::erase(expected, VpdModelName);
+    std::erase(expected, VpdPortNumber);
+    const Block old = buildBlock(buildHbaAttributes, port(DRAXIL));
+    EXPECT_EQ(old.status, RM_STATUS_OK);
+    EXPECT_EQ(toNames(old.tags()), toNames(expected));
+    EXPECT_EQ(old.text(Model), port(DRAXIL)->model);
+    EXPECT_EQ(old.text(ModelDescription), port(DRAXIL)->modelDescription);
+    EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(DRAXIL)).status, RM_STATUS_OK);
 
     // The table contains the family of the second adapter. The block contains the model from the table, and not the
     // model that the HBA API reports.
@@ -319,16 +323,16 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 
 TEST_F(HbaAttributes, DriverVersionCanBeReadEvenIfTheBlockEndsEarly)
 {
-    // The library has no model name for the family DRAXIL, and DIREZOV_G5 is too hot. So buildHbaAttributes() fails,
-    // but the version and the type of the driver must still be found.
+    // Two adapters are too hot. So buildHbaAttributes() fails, but the version and the type of the driver must still be
+    // found.
     constexpr uint32_t LINUX_DRIVER_FROM_VERSION_8 = 5;
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     constexpr int HOT = 105;  // degrees Celsius
     constexpr bool OVERHEATED = true;
-    sim::setTemperature(port(DIREZOV_G5), HOT, OVERHEATED);
-    for (const uint16_t deviceId : {DRAXIL, DIREZOV_G5}) {
-        const sim::Port& port = this->port(deviceId);
+    for (const uint16_t deviceId : {PELLIX, DIREZOV_G5}) {
+        sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
+        sim::setTemperature(port, HOT, OVERHEATED);
         EXPECT_NE(buildBlock(buildHbaAttributes, port).status, RM_STATUS_OK);
         std::string version;
         EXPECT_EQ(readDriverVersion(wwpnOf(port), version), RM_STATUS_OK);

@@ -133,6 +133,11 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
         EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(sli3Port), path.c_str()), row.download);
         sim::removeAllFaults();
     }
+
+    // This old adapter has no product data at all.
+    port(DRAXIL).changeSetting("vpd", "none");
+    const std::string fileForOldAdapter = folder.write("a.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE));
+    EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(DRAXIL)), fileForOldAdapter.c_str()), RM_STATUS_OK);
 }
 
 TEST_F(LocalFirmware, IsVerifiedWhenAdapterIsNoLongerBusy)

@@ -40,9 +40,7 @@ protected:
 
 TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 {
-    // The simulated adapter DRAXIL has no product data and no boot program. Add both, because the attribute block
-    // contains the state only with product data.
-    port(DRAXIL).changeSetting("vpd", "");  // replaces "none" by the default
+    // The simulated adapter DRAXIL has no boot program. Add one.
     auto& programs = port(DRAXIL).record<sim::Programs>("programs");
     constexpr sim::ProgramId ID = {0x03431630, 7};  // the highest byte, 3, is the type PROGRAM_BOOT_BIOS
     const sim::Program bootProgram = {.id = ID, .size = 0x1000, .description = "", .isDamaged = false};
