@@ -23,7 +23,7 @@ RM_STATUS findBoardOfPort(HBA_NAME port, int& board)
 std::optional<uint32_t> parseParamNumber(const char* text)
 {
     text += strspn(text, " \t");
-    const bool isHex = strncmp(text, "0x", 2) == 0;
+    const bool isHex = strncasecmp(text, "0x", 2) == 0;
     const char* digits = isHex ? text + 2 : text;
     char* end;
     // Configuration files contain large values as negative numbers, for example -1 for 0xFFFFFFFF.

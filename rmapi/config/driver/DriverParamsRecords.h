@@ -12,8 +12,8 @@
 // RM_STATUS_ERROR_INVALID_HANDLE if the board map does not contain the port.
 RM_STATUS findBoardOfPort(HBA_NAME port, int& board);
 
-// Parses the decimal number, or the hexadecimal number after "0x", at the start of a text. -1 becomes 0xFFFFFFFF,
-// because configuration files contain large values as negative numbers.
+// Parses the decimal number, or the hexadecimal number after "0x" or "0X", at the start of a text. -1 becomes
+// 0xFFFFFFFF, because configuration files contain large values as negative numbers.
 std::optional<uint32_t> parseParamNumber(const char* text);
 
 // Returns the name that a parameter has in configuration files, for example "log_verbose" for "log-verbose".

@@ -130,7 +130,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
     } validRequests[] = {
         {"nodev-tmo=17", 17},
         {"NODEV-TMO=0x1e", 30},
-        {"nodev-tmo=0X1E", 0},  // only "0x" begins a hexadecimal number, so this is the number 0
+        {"nodev-tmo=0X1F", 31},
         {"nodev-tmo=255", 255},
     };
     for (const auto& row : validRequests) {
