@@ -102,7 +102,7 @@ RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* suppo
  *        keep the configured one. Add BIND_AUTOMAP to enable automatic mapping, so that targets without a binding get a
  *        free SCSI target number. Without BIND_AUTOMAP, the call disables automatic mapping, and the disks of these
  *        targets will be missing.
- * @return RM_STATUS_OK if the method has been configured;
+ * @return RM_STATUS_OK if the method has been configured. Drivers of this host from version 8 on ignore it;
  *         RM_STATUS_ERROR_INVALID_ARG if `support` contains several methods or an unknown one;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR if the configuration file is missing, cannot be changed, or lacks these settings;

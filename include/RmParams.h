@@ -359,7 +359,7 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  * @return RM_STATUS_OK if the parameter has been changed. A permanent change can need a restart: see `activation` in
  *         RM_GetDriverParamsGlobal();
  *         RM_STATUS_ERROR_PARAM_NAME if the port does not have the parameter;
- *         RM_STATUS_ERROR_PARAM_VALUE if `request` is null, or does not contain a number of at most 32 bits;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `request` is null, or its value does not begin with a 32-bit number;
  *         RM_STATUS_ERROR_PARAM_RANGE if the value is outside its limits;
  *         RM_STATUS_ERROR_PARAM_NOT_DYNAMIC if the parameter cannot be changed while the driver is loaded: its
  *         `activation` is PARAM_AFTER_REBOOT or PARAM_AFTER_RELOAD. Use SET_PARAM_GLOBAL | SET_PARAM_PERMANENT;
