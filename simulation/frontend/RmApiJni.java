@@ -20,6 +20,10 @@ class RmApiJni {
 
     // ---- Life cycle
 
+    /**
+     * Starts the library. From now on, SIGINT and SIGTERM end the process with exit code 0, and the VM does not run its
+     * shutdown hooks. JniIgnoreSignals(1) makes the process ignore both signals.
+     */
     public native int JniLoadRmApi();
     public native void JniUnloadRmApi();
     public native void JniNewThread();
@@ -92,8 +96,13 @@ class RmApiJni {
     public native boolean JniAreDiscoveryEntriesAvailable(int slot);
     public native int JniGetNextDiscoveryItem(DiscoveryEvent event, int slot);
 
-    // ---- Batch jobs
+    // ---- Batch jobs. boe.h describes their results (BOE_RSLT_...) and their events (BOE_CB_...).
 
+    /**
+     * Creates a job. If `batchOpType` is 2, the job already writes its driver parameters now, and permanently. Firmware
+     * is only copied to the hosts. After the event BOE_CB_PREEXEC_DONE, JniBOEExecuteBatchJob() writes it. Before this
+     * event, that method returns BOE_RSLT_BUSY.
+     */
     public native int JniBOEInitializeBatchOperation(BatchInfo batch);
     public native int JniBOEExecuteBatchJob(int job);
     public native int JniBOEPauseBatchJob(int job);
@@ -171,6 +180,7 @@ class RmApiJni {
     public native int JniGetLinkReConfigInfo(Wwn host, Wwn port, LinkReconfigList configurations);
     public native int JniSetLinkReConfigInfo(Wwn host, Wwn port, int id, boolean factoryDefaults);
     public native int JniGetFwParams(Wwn host, Wwn port, ArrayList<FirmwareParameters> parameters);
+    /** `value` is a number for TOPOLOGY. For other parameters, "Enabled" sets 1, and any other text sets 0. */
     public native int JniSetFwParams(Wwn host, Wwn port, String name, String value);
     public native int JniGetPriorityLevelList(Wwn host, Wwn port, PriorityLevelInfo levels);
     public native int JniSetVozudPriority(Wwn host, Wwn port, long priority);
@@ -191,13 +201,18 @@ class RmApiJni {
     public native int JniRemoveAllPersistentBindings(Wwn host, Wwn port);
     public native int JniGetRangeValues(Wwn host, Wwn port, BindingCapability ranges);
 
-    // ---- Firmware, booting and names
+    // ---- Firmware
 
     public native int JniSendHBAFile(Wwn host, Wwn port, String file);
     public native int JniVerifyFirmware(Wwn host, Wwn port, String file);
     public native int JniDownloadFirmware(Wwn host, Wwn port, String file);
+    /** Does nothing, and returns 0. JniDownloadFirmware() writes the firmware. */
     public native int JniPerformDownload(Wwn host, Wwn port, String file);
     public native int JniResetHBA(Wwn host, Wwn port);
+
+    // ---- Booting. `kind` selects the settings: 0 for x86, 1 for EFI, 2 for OpenBoot. With any other `kind`, a method
+    // neither reads nor writes settings, but returns 0. The V2 methods always use the EFI settings.
+
     public native boolean JniIsBootTypeConfigured(Wwn host, Wwn port, int kind);
     public native int JniGetBootParams(Wwn host, Wwn port, BootParams parameters, int kind);
     public native int JniSetBootParams(Wwn host, Wwn port, BootParams parameters, int kind);
@@ -205,6 +220,10 @@ class RmApiJni {
     public native int JniSetBootParamsV2(Wwn host, Wwn port, BootParams parameters, int kind);
     public native int JniSetBootBiosState(Wwn host, Wwn port, boolean enable);
     public native int JniSetNetbootParams(Wwn host, Wwn port, int enable, String setting);
+
+    // ---- Names of ports
+
+    /** Pass 99 as `which`. With any other value, all names in `info` are the same, also the factory names. */
     public native int JniReadWWN(Wwn host, Wwn port, WWNMgmtInfo info, int which, boolean ownThread);
     public native int JniChangeWWN(
         Wwn host, Wwn port, Wwn newPortName, Wwn newNodeName, WWNMgmtInfo info, int kind, boolean ownThread);
