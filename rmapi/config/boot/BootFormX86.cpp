@@ -91,7 +91,8 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
             params->PlogiRetryTimer.Value = 0;
         loadBootDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
     }
-    if (hasSignature(region9, gSigRegion9)) {
+    // OpenBoot settings replace region 8, but not region 9. Its devices then belong to x86 settings that were deleted.
+    if (params->Configured && hasSignature(region9, gSigRegion9)) {
         for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
             loadBootDevice(params->BootDevices[i], region9 + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     }
