@@ -6,7 +6,10 @@
  * for the boot code of the x86 BIOS, of EFI and of OpenBoot. An adapter stores the x86 settings and the OpenBoot
  * settings in the same place, so it has one kind or the other.
  *
- * New settings take effect when the host restarts. RmHost.h explains the parameters `host` and `port`.
+ * New settings take effect when the host restarts. The setup of the server decides which port it tries first.
+ *
+ * To restore saved settings, write only the kinds whose `Configured` was 1. Write last the kind with which the host
+ * boots, because each write can change the other kinds. These can then differ from the saved settings.
  */
 #ifndef RM_BOOT_H
 #define RM_BOOT_H
@@ -47,9 +50,10 @@ typedef struct RM_BOOT_PARAMS_X86 {
     RM_BOOT_PARAM AdapterBootEnabled;
     RM_BOOT_PARAM BootFromSanEnabled; /* whether the host can boot from the devices below */
     /* In Gbit/s; 0 is automatic. Use only speeds in the attribute PortSupportedSpeed (see RmAttributes.h), even above
-     * Max. Many ports also accept speeds that they do not support, and the host may then not boot. */
+     * Max. Many ports also accept other values: they then use 0, or a speed with which the host may not boot. For a
+     * port of a remote host, the speed can be at most 16, unless DefaultAlpa is BOOT_NOT_APPLICABLE. */
     RM_BOOT_PARAM LinkSpeed;
-    RM_BOOT_PARAM Topology; /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose */
+    RM_BOOT_PARAM Topology; /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose. Some ports always use 3 */
     RM_BOOT_PARAM reserved[2];
     RM_BOOT_PARAM AutoBootSectorEnabled;
     RM_BOOT_PARAM AutoScan;
@@ -59,7 +63,9 @@ typedef struct RM_BOOT_PARAMS_X86 {
     RM_BOOT_PARAM PlogiRetryTimer; /* 0 to 3. The boot code of the adapter defines the time for each number */
     RM_BOOT_PARAM SpinupDelayEnabled;
     RM_BOOT_PARAM StartUnitCommandEnabled;
-    RM_BOOT_DEVICE_X86 BootDevices[BOOT_DEVICE_COUNT]; /* entries that are not used are zero */
+    /* Entries that are not used are zero. But if `Configured` is 0, a remote host can report deleted devices: set all
+     * entries to zero before you add new devices. */
+    RM_BOOT_DEVICE_X86 BootDevices[BOOT_DEVICE_COUNT];
 } RM_BOOT_PARAMS_X86;
 
 static_assert(sizeof(RM_BOOT_PARAMS_X86) == 356 && offsetof(RM_BOOT_PARAMS_X86, BootDevices) == 228,
@@ -201,8 +207,6 @@ RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
 /**
  * Reads a port's boot settings for EFI, and its NVMe boot devices.
  *
- * If the adapter supports NVMe boot devices but has no list of them yet, the call stores an empty list on the adapter.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings in `Efi`, and the NVMe boot devices in `Nvme`. The caller need not set any field.
@@ -261,9 +265,8 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  *        For a port of this host, you can pass null to restore the default settings for the x86 BIOS. Only
  *        AdapterBootEnabled keeps its value. EFI receives the default of DefaultAlpa, too.
  * @return RM_STATUS_OK if all settings have been written;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
- *         RM_STATUS_ERROR_BOOT_SYNC if the settings for the x86 BIOS have been written, but not those for EFI;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI could not be changed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
@@ -294,11 +297,11 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  *        the LUN.
  *
  *        For a port of this host, you can pass null to restore the default settings for EFI. Only AdapterBootEnabled
- *        and FABLEnabled keep their values. The x86 BIOS receives the default of DefaultAlpa, too.
+ *        and FABLEnabled keep their values. The x86 BIOS receives the default of DefaultAlpa, too. NVMe boot devices
+ *        remain: to remove them as well, pass null to RM_SetBootParamsEFI_V2().
  * @return RM_STATUS_OK if all settings have been written;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
- *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but not those for the x86 BIOS;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the settings for the x86 BIOS could not be changed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
@@ -329,10 +332,8 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  *        - For a port of this host, you can pass null to remove the NVMe boot devices and restore the default settings
  *          for EFI (see RM_SetBootParamsEFI()).
  * @return RM_STATUS_OK if all settings have been written. An adapter that cannot boot from NVMe ignores `Nvme`;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
- *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but neither those for the x86 BIOS nor
- *         the NVMe boot devices;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the settings for the x86 BIOS could not be changed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
@@ -361,8 +362,7 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  *        For a port of this host, you can pass null to restore the default settings. Only AdapterBootEnabled keeps its
  *        value.
  * @return RM_STATUS_OK if all settings have been written;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
- *         LinkSpeed can be at most 16 (Gbit/s), unless `DefaultAlpa` is BOOT_NOT_APPLICABLE;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */

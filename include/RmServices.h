@@ -138,7 +138,8 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
 /**
  * Sets whether a host can boot from a port. The setting is used when the host starts the next time.
  *
- * RmBoot.h explains how to choose the disk from which the host boots.
+ * RmBoot.h explains how to choose the disk from which the host boots. A host cannot boot from a port that is out of
+ * service (see RM_SetPortEnabled()). After a failure, the setting can have changed. Repeat the call.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -153,11 +154,7 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
  */
 RM_API RM_STATUS RM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state);
 
-/**
- * Sets whether this host can boot from one of its ports, like RM_SetBootBiosState().
- *
- * @param state 1 enables booting from the port, 0 disables it.
- */
+/** Sets whether this host can boot from one of its ports, like RM_SetBootBiosState(). */
 RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
 
 /**

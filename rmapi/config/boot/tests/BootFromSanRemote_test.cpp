@@ -88,6 +88,54 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
     EXPECT_EQ(formatRecord(received.Nvme), formatRecord(sampleEfiV2().Nvme));
 }
 
+// A write of one kind of settings also changes other kinds. So a program that restores saved settings must write the
+// kind with which the host boots last.
+TEST_F(RemoteBoot, TheKindOfSettingsThatIsRestoredLastIsComplete)
+{
+    const struct {
+        HBA_NAME host, port;
+    } ports[] = {{LOCAL_HOST, wwpnOf(port(DIREZOV_G6))}, {agent.host(), REMOTE_PORT}};
+    for (const auto& [host, name] : ports) {
+        SCOPED_TRACE(host == LOCAL_HOST ? "local" : "remote");
+        const auto write = [&](auto set, const auto& record) { EXPECT_EQ(set(host, name, &record), RM_STATUS_OK); };
+        const auto read = [&]<typename Record>(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*)) {
+            Record record{};
+            EXPECT_EQ(get(host, name, &record), RM_STATUS_OK);
+            return record;
+        };
+
+        // The x86 BIOS and EFI have different D_IDs for the same target.
+        RM_BOOT_PARAMS_EFI efi = sampleEfi();
+        efi.BootDevices[0].TargetWwpn = sampleX86().BootDevices[0].TargetWwpn;
+        write(RM_SetBootParamsEFI, efi);
+        write(RM_SetBootParamsX86, sampleX86());
+        const RM_BOOT_PARAMS_X86 savedX86 = read(RM_GetBootParamsX86);
+        const RM_BOOT_PARAMS_EFI savedEfi = read(RM_GetBootParamsEFI);
+        ASSERT_NE(savedX86.BootDevices[0].TargetDid, savedEfi.BootDevices[0].TargetDid);
+
+        // The host boots with EFI.
+        write(RM_SetBootParamsEFI, sampleEfi());
+        write(RM_SetBootParamsX86, savedX86);
+        write(RM_SetBootParamsEFI, savedEfi);
+        EXPECT_EQ(formatRecord(read(RM_GetBootParamsEFI)), formatRecord(savedEfi));
+
+        // The host boots with the x86 BIOS.
+        write(RM_SetBootParamsOB, sampleOpenBoot());
+        write(RM_SetBootParamsEFI, savedEfi);
+        write(RM_SetBootParamsX86, savedX86);
+        EXPECT_EQ(formatRecord(read(RM_GetBootParamsX86)), formatRecord(savedX86));
+
+        // The host boots with OpenBoot.
+        write(RM_SetBootParamsOB, sampleOpenBoot());
+        const RM_BOOT_PARAMS_OB savedOpenBoot = read(RM_GetBootParamsOB);
+        write(RM_SetBootParamsX86, sampleX86());
+        write(RM_SetBootParamsEFI, savedEfi);
+        write(RM_SetBootParamsOB, savedOpenBoot);
+        EXPECT_EQ(formatRecord(read(RM_GetBootParamsOB)), formatRecord(savedOpenBoot));
+        EXPECT_EQ(formatRecord(read(RM_GetBootParamsEFI)), formatRecord(savedEfi));
+    }
+}
+
 TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
 {
     // The library itself rejects an invalid setting, missing records, an unknown kind of settings, and an invalid flag.
