@@ -11,8 +11,8 @@
  *
  * RmHost.h explains the failures that most functions share, and which adapters are "older" and "newer". If a remote
  * host does not reply, functions that start or cancel a test, read a port, control its beacon or transfer dump files
- * return RM_STATUS_ERROR, without the reason. A test may have started all the same. If it is an infinite test, restart
- * the management agent to end it.
+ * return RM_STATUS_ERROR, without the reason. A test may have started all the same. "After a program was killed" below
+ * says how to end an infinite test without its handle.
  *
  * # Tests
  *
@@ -36,6 +36,16 @@
  * The library keeps the last 32 tests of each port. The next test takes the place of the oldest finished one, and gets
  * the same handle. RM_ExitLib() cancels all tests on ports of this host, and their handles become invalid. Tests on a
  * remote host run in its agent, and continue until they have finished or are canceled.
+ *
+ * # After a program was killed
+ *
+ * If a program is killed during a test or a dump, or ends by _exit(), a port of this host can stay out of service: then
+ * the disks behind the port cannot be reached. So call RM_GetPortAttributes() for each port of this host when the
+ * program starts again. This call brings the port back into service. RM_InitLib() alone does not.
+ *
+ * Tests on a remote host continue. Store their handles in a file, so that the program can later cancel the tests with
+ * RM_DiagCancelDiagnostic(). To end an infinite test without its handle, restart the management agent of the remote
+ * host, and then call RM_GetPortAttributes() for the port.
  *
  * # Dumps
  *
@@ -258,11 +268,7 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  */
 RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 
-/**
- * Starts a power-on self test of a port of this host, like RM_DiagRunPOST().
- *
- * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
- */
+/** Starts a power-on self test of a port of this host, like RM_DiagRunPOST(). */
 RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
 
 /**
@@ -584,7 +590,7 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  * The test takes the link out of service, so the disks behind the port cannot be reached. The link comes back only when
  * RM_DiagGetResultsDPort() reports the end of the test. So call that function also after you have canceled the test.
  * The link of a port of this host also comes back when the last RM_ExitLib() stops the library, or at exit(). If the
- * handle of a remote test is lost, for example because a program was killed, call RM_ResetHBA().
+ * handle of a remote test is lost, call RM_ResetHBA().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -619,12 +625,7 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
  */
 RM_API RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 
-/**
- * Starts the self test of the chip that drives the cable, like RM_DiagMDIOSelfTest(), for a 10GBASE-T port of this
- * host.
- *
- * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
- */
+/** Starts the self test of a 10GBASE-T port's PHY, like RM_DiagMDIOSelfTest(). */
 RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
 
 /**
@@ -644,12 +645,7 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  */
 RM_API RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
 
-/**
- * Starts a cable test on a 10GBASE-T port of this host, like RM_DiagRunTDR().
- *
- * @param handle Receives the handle for LRM_DiagGetResults() and LRM_DiagCancelDiagnostic().
- * @param unused Has no effect.
- */
+/** Starts a cable test on a 10GBASE-T port of this host, like RM_DiagRunTDR(). `unused` has no effect. */
 RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
 
 /**
@@ -1216,6 +1212,9 @@ RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
 /**
  * Deletes the dumps and firmware logs of a port's adapter from the dump directory of its host, except read-only files.
  *
+ * If the serial number of an adapter cannot be read during a dump, for example because the adapter is too hot, the
+ * names of the files contain "NO_SERIAL_NUM". The host keeps these files until somebody deletes them.
+ *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @return RM_STATUS_OK, also if there were no dumps;
@@ -1267,7 +1266,8 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  *         RM_STATUS_ERROR_CREATE_DUMP or RM_STATUS_ERROR_WRITING_FILE if the files cannot be created or written;
  *         RM_STATUS_ERROR_LIBKDL if the dump has been written, but the adapter did not come back into service. Reset
  *         the port with RM_ResetHBA();
- *         RM_STATUS_ERROR_DUMP_FAILED if the adapter did not produce a dump;
+ *         RM_STATUS_ERROR_DUMP_FAILED or RM_STATUS_ERROR if the adapter did not produce a dump, for example because it
+ *         is too hot. A text file about the adapter remains;
  *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host did not reply in time, and no new dump appeared in its directory
  *         within 90 seconds;
  *         or a common failure (see RmHost.h).

@@ -45,6 +45,12 @@ void readCounters(HBA_NAME port)
     RM_GetPortStatistics(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
+void readAttributes(HBA_NAME port)
+{
+    uint32_t block[1024], size = sizeof block;
+    EXPECT_EQ(RM_GetPortAttributes(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), RM_STATUS_OK);
+}
+
 // Acquires and releases the semaphore of the port. The test fails if the semaphore cannot be acquired.
 void acquireAndReleaseSemaphore(HBA_NAME port)
 {
@@ -88,15 +94,17 @@ protected:
         // The destructor of `killed` kills the process.
     }
 
-    // Starts another process, which only acquires the port and releases it, while the adapter has the fault `fault`.
-    // After that, sim::callCount() returns only the calls of this process.
-    static void runNextHolder(const sim::Port& port, const sim::Fault& fault = NO_FAULT)
+    // Starts another process, which calls work() for the port, while the adapter has the fault `fault`. By default, the
+    // process only acquires the port and releases it. After that, sim::callCount() returns only the calls of this
+    // process.
+    static void runNextHolder(const sim::Port& port, const sim::Fault& fault = NO_FAULT,
+                              void (*work)(HBA_NAME) = acquireAndReleaseSemaphore)
     {
         ChildProcess next([&] {
             RM_InitLib();
             sim::resetCallCounts();
             sim::injectFault(fault);
-            acquireAndReleaseSemaphore(wwpnOf(port));
+            work(wwpnOf(port));
         });
         EXPECT_TRUE(next.waitForSuccess());
     }
@@ -140,8 +148,8 @@ TEST_F(PortRecovery, BringsPortBackWhenNextProcessAcquiresIt)
         killDuring(port, row.work, row.killedCall);
         EXPECT_FALSE(isInService(port));
 
-        // The next process that acquires the port brings it back.
-        runNextHolder(port);
+        // The next process that acquires the port brings it back. RmDiag.h promises this for RM_GetPortAttributes().
+        runNextHolder(port, NO_FAULT, readAttributes);
         EXPECT_GT(sim::callCount(port->board), 0u);
         EXPECT_TRUE(isInService(port));
 
