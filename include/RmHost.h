@@ -11,9 +11,8 @@
  * Some functions concern a whole host, for example RM_GetServerAttributes(). They ignore `port`, which can be all
  * zeros.
  *
- * A remote host must run the management agent. Requests to it are called "out of band" (OOB), because they go through a
- * normal TCP connection and not through the storage network. They can take 30 seconds, and some take longer: their own
- * comments say so.
+ * A remote host must run the management agent. Requests to it are called "out of band" (OOB), and go through a normal
+ * TCP connection. They can take 30 seconds, and some take longer: their own comments say so.
  *
  * # Login
  *
@@ -56,15 +55,17 @@
  *   or correct the TCP port in `host`.
  * - RM_STATUS_ERROR_NOT_SUPPORTED: `host` is a CIM host, or the agent of the remote host does not support the request.
  *
- * The agent of the remote host does not reply:
- * - RM_STATUS_ERROR_OOB_TIMEOUT: the agent has not replied in time, which is 30 seconds for most requests. It may have
- *   carried out the request. So read the present state before you repeat a change.
+ * The agent of the remote host does not reply. It may have carried out the request, so read the present state before
+ * you repeat a change:
+ * - RM_STATUS_ERROR_OOB_TIMEOUT: the agent has not replied in time, which is 30 seconds for most requests.
  * - RM_STATUS_ERROR: the connection was lost. Some functions return this code for every failure to reach the remote
  *   host or to get its reply.
+ * - One of the codes for a host that cannot be reached: the host or its agent has stopped during the request.
+ * - 1011, a code without a name: another thread has called RM_ExitLib() during the request.
  * - RM_STATUS_ERROR_BAD_DATA: the agent has replied, but its reply is incomplete or contradicts itself.
  *
  * The library is not started (see RM_InitLib()):
- * - 1011, a code without a name: the request to a remote host was not sent.
+ * - 1011: the request to a remote host was not sent.
  * - Before the first start, this host has no ports, and functions return the codes for an unknown port. After the end
  *   of the library, some functions still work for ports of this host. Others return RM_STATUS_ERROR_HBA_BUSY or
  *   RM_STATUS_ERROR.
