@@ -18,19 +18,21 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
         appendAvailableAttributes(block, function, CONVERGED_DATA, {SriovState});
 }
 
-static void appendFcPortAttributes(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+static RM_STATUS appendFcPortAttributes(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint32_t type = FUNCTION_TYPE_FC;
     if (readPortFunctionType(port, type) == RM_STATUS_OK)
         block.addNumber32(FunctionType, type);
-    appendSerialNumberAndModel(block, port, fc);
+    if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
+        return failed;
     // Only ports of converged adapters have a separate state of the physical port.
     block.addNumber32(PhysicalPortState, fc.port.PortState);
     block.addNumber32(PortState, fc.port.PortState);
     appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});  // left out if the inventory has no such text
+    return RM_STATUS_OK;
 }
 
-static void appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
+static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     appendValue(block, NodeWWN, fc.adapter.NodeWWN);
     appendValue(block, Manufacturer, fc.adapter.Manufacturer);
@@ -44,13 +46,14 @@ static void appendPortAttributes(AttributeWriter& block, const HBA_NAME& port, P
         block.addNumber32(FunctionType, FUNCTION_TYPE_FCOE);
         appendAvailableAttributes(block, port, CONVERGED_DATA,
                                   {SerialNumber, Model, PHYSICAL_PORT_NAME, PortState, PhysicalPortState});
-    } else {
-        appendFcPortAttributes(block, port, fc);
+    } else if (const RM_STATUS failed = appendFcPortAttributes(block, port, fc)) {
+        return failed;
     }
     block.addNumber32(FamilyCode, getAdapterFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {PciFunctionNumber, PciBusNumber});
     block.addNumber32(TargetMode, getTargetMode(fc));
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
+    return RM_STATUS_OK;
 }
 
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -69,8 +72,8 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     appendHostName(block, HostName);
     if (isNicOrIscsi(kind))
         appendFunctionAttributes(block, *port, kind);
-    else
-        appendPortAttributes(block, *port, kind, fc);
+    else if (const RM_STATUS failed = appendPortAttributes(block, *port, kind, fc))
+        return block.finalStatus(failed);
     appendExtendedAttributeSupport(block, *port);
     if (kind != PortKind::Fc)
         appendAvailableAttributes(block, *port, CONVERGED_DATA, {AdapterIdString});

@@ -243,12 +243,14 @@ static void appendFcoeModelAndVersions(AttributeWriter& block, const HBA_NAME& p
 
 // Appends the serial number, the model and the versions of a Fibre Channel adapter. If another adapter has the same
 // serial number, also appends AdapterIdString, which distinguishes the two adapters.
-static void appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+static RM_STATUS appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
-    appendSerialNumberAndModel(block, port, fc);
+    if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
+        return failed;
     appendValue(block, HardwareVersion, fc.adapter.HardwareVersion);
     appendValue(block, BootCodeVersion, fc.adapter.OptionROMVersion);
     appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});
+    return RM_STATUS_OK;
 }
 
 // Appends the second part of the block that buildHbaAttributes() builds. The last attributes are missing in two cases:
@@ -313,8 +315,8 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
     appendFieldsAsAttributes(block, fc.adapter, MAKER_AND_DRIVER);
     if (kind == PortKind::Fcoe)
         appendFcoeModelAndVersions(block, *port);
-    else
-        appendFcModelAndVersions(block, *port, fc);
+    else if (const RM_STATUS failed = appendFcModelAndVersions(block, *port, fc))
+        return block.finalStatus(failed);
     const RM_STATUS status = appendFirmwareVersionsAndAdapterState(block, *port, kind, fc);
     return block.finalStatus(status);
 }

@@ -132,7 +132,7 @@ uint32_t getTargetMode(const FcPort& fc)
     return fc.board < 0 ? 0 : uint32_t(IsTargetModeUsingBoardNum(fc.board));
 }
 
-void appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     constexpr uint32_t TEXT_SIZE = 256;
     char vpdModel[TEXT_SIZE] = "";
@@ -152,10 +152,13 @@ void appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, co
         .modelDescSize = TEXT_SIZE,
         .baseModelSize = TEXT_SIZE,
     };
+    if (!hasVpdModel && !fc.hasIds)
+        return RM_STATUS_ERROR;  // the adapter does not reply, so the text of the HBA API may be wrong
     constexpr uint8_t FOUND = 0;
     const bool usesTable = !hasVpdModel && GetAdapterModelAndDesc(&modelTexts) == FOUND;
 
     appendAvailableAttributes(block, port, INVENTORY, {SerialNumber});
     appendValue(block, Model, usesTable ? modelTexts.model : fc.adapter.Model);
     appendValue(block, ModelDescription, usesTable ? modelTexts.familyDesc : fc.adapter.ModelDescription);
+    return RM_STATUS_OK;
 }

@@ -132,5 +132,6 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool needsPortSta
 uint32_t getAdapterFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);
 
-// Appends the serial number, the model and the description of a Fibre Channel port.
-void appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);
+// Appends the serial number, the model and the description of a Fibre Channel port, and returns RM_STATUS_OK. If
+// neither the VPD nor the PCI ids can be read, appends nothing, and returns RM_STATUS_ERROR.
+RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);

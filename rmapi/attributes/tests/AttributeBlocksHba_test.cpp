@@ -319,6 +319,16 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasAModel)
     EXPECT_FALSE(known.hasTag(VpdModelName));
     EXPECT_EQ(known.text(Model), "KZ8000");
     EXPECT_EQ(known.text(ModelDescription), "Pellix-X: Ferrant Fibre Channel Host Adapter");
+
+    // If the PCI ids cannot be read, the library cannot find the adapter in the table. So the block ends before the
+    // model. DriverName is its last attribute.
+    sim::injectFault(
+        {.board = port(PELLIX)->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
+    initializeLocalAdapters();
+    const Block unknown = buildBlock(buildHbaAttributes, port(PELLIX));
+    EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
+    EXPECT_EQ(toNames(unknown.tags()), toNames(getTagsUpToAndIncluding(SLI3_FC, DriverName)));
+    EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(PELLIX)).status, RM_STATUS_ERROR);
 }
 
 TEST_F(HbaAttributes, DriverVersionCanBeReadEvenIfTheBlockEndsEarly)
