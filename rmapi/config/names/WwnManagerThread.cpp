@@ -137,6 +137,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
     const auto& [names, kind] = before.m_Change;
     const bool isVolatile = kind == WWN_CHANGE_VOLATILE;
     log(THREAD, "Ready to acquire semaphor. Board = ", board, ". ChangeType = ", kind);
+    const bool isWwpnOfVirtualPort =
+        before.m_WwpnMustBeUnique && std::ranges::count(listWwpnsOfLocalVirtualPorts(), names.wwpn) > 0;
     const AdapterLock semaphore(board);
     if (!semaphore) {
         log(THREAD, "Failed to acquired semaphor on Board ", board);
@@ -151,7 +153,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeWwnChange(CRizWWN& record, const C
     const bool isUnknownKind = kind > WWN_CHANGE_NON_VOLATILE;
     if (isUnknownKind)
         return {RM_STATUS_ERROR};  // the failure of a read has priority
-    if (before.m_WwpnMustBeUnique && isWwpnOfLocalVirtualPort(names.wwpn)) {
+    if (isWwpnOfVirtualPort) {
         log(THREAD, "RM_STATUS_ERROR_WWN_DUPLICATE on Board ", board, " with a virtual port");
         return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
     }

@@ -315,9 +315,10 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
     return found.isIncomplete(result) ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
 }
 
-bool isWwpnOfLocalVirtualPort(const HBA_NAME& wwpn)
+std::vector<HBA_NAME> listWwpnsOfLocalVirtualPorts()
 {
     constexpr uint32_t FIRST_CAPACITY = 16;  // if this is too small, readEntryList() creates a larger list
+    std::vector<HBA_NAME> wwpns;
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
         HBA_NAME port;
         if (RizGetWwpn(board, &port) != RM_STATUS_OK)
@@ -328,11 +329,10 @@ bool isWwpnOfLocalVirtualPort(const HBA_NAME& wwpn)
                           [&](RM_VPORT_LIST* virtualPorts) { return VPList(port, virtualPorts); });
         if (!list || status != RM_STATUS_OK)
             continue;
-        const std::span virtualPorts(list->entries, list->count);
-        if (std::ranges::find(virtualPorts, wwpn, &RM_VPORT_ENTRY::wwpn) != virtualPorts.end())
-            return true;
+        for (const RM_VPORT_ENTRY& virtualPort : std::span(list->entries, list->count))
+            wwpns.push_back(virtualPort.wwpn);
     }
-    return false;
+    return wwpns;
 }
 
 static bool isTarget(const KdlNode& node)

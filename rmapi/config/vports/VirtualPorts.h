@@ -2,6 +2,8 @@
 // for a port in target mode.
 #pragma once
 
+#include <vector>
+
 #include "RmVirtualPorts.h"
 
 // ---- Virtual ports. These functions do not acquire the semaphore of the port.
@@ -13,9 +15,11 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort);
 // Lists the virtual ports. If the list is too small, returns RM_STATUS_ERROR_MORE_DATA, and the list contains only the
 // first virtual ports. Returns RM_STATUS_ERROR_MEMORY if there is not enough memory for list->count entries.
 RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list);
-// Returns true if any port of this host has a virtual port with this WWPN. VPCreate() does not notice the virtual ports
-// of other physical ports. Ignores a port that cannot list its virtual ports, because it may be defective.
-bool isWwpnOfLocalVirtualPort(const HBA_NAME& wwpn);
+// Lists the WWPNs of the virtual ports of all ports of this host. VPCreate() does not notice the virtual ports of other
+// physical ports. Ignores a port that cannot list its virtual ports, because it may be defective.
+//
+// Call this before you acquire the semaphore of a port, because another port can take a long time to reply.
+std::vector<HBA_NAME> listWwpnsOfLocalVirtualPorts();
 // Lists the targets that a virtual port has found. If the list is too small, list->count receives a sufficient
 // capacity, which can be more than the number of targets.
 RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);

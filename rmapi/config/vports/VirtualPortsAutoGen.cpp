@@ -5,6 +5,7 @@
 //        0   WWPN, as two 32-bit numbers, each with the least significant byte first
 //        8   WWNN, in the same format
 //       16   the counter: the number of the next virtual port, from 1 to 255, in 16 bits
+#include <algorithm>
 #include <chrono>
 #include <string_view>
 
@@ -187,7 +188,7 @@ static void removeCreatedVirtualPort(HBA_NAME port, HBA_NAME created)
 // Creates a virtual port with the next generated names, and increments the counter. Returns
 // RM_STATUS_ERROR_VPORT_EXISTS if the names are already in use. The next call then uses the next names.
 static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes,
-                                                const char* name)
+                                                const char* name, const std::vector<HBA_NAME>& usedWwpns)
 {
     HBA_NAME wwpn, wwnn;
     if (const RM_STATUS failed = VPAutoGenGetNext(port, &wwpn, &wwnn))
@@ -195,8 +196,8 @@ static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPO
     attributes->wwpn = wwpn;
     attributes->wwnn = wwnn;
     // Another port of this host can have the name, for example if a virtual port was moved to it.
-    const RM_STATUS status =
-        isWwpnOfLocalVirtualPort(wwpn) ? RM_STATUS_ERROR_VPORT_EXISTS : VPCreate(port, attributes, name);
+    const bool isUsed = std::ranges::count(usedWwpns, wwpn) > 0;
+    const RM_STATUS status = isUsed ? RM_STATUS_ERROR_VPORT_EXISTS : VPCreate(port, attributes, name);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
     const RM_STATUS failed = incrementVirtualPortNameCounter(board);
@@ -233,6 +234,7 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     // The name can be a command, such as "***RESET***".
     if (runIfNameIsCommand(board, port, name))
         return RM_STATUS_ERROR;  // even if the command has succeeded, because there is no new virtual port
+    const std::vector<HBA_NAME> usedWwpns = listWwpnsOfLocalVirtualPorts();
     const AdapterLock lock(board);
     if (!lock) {
         trace(TRACE_SEMAPHORE, "VPAutoGenCreate: ERROR: could not acquire semaphore: board %d", board);
@@ -241,7 +243,7 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     // If the names are already in use, try again with the next names. The number of attempts is limited, because an
     // adapter may accept a new counter without storing it.
     for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
-        if (const RM_STATUS status = createVirtualPortWithNextNames(board, port, attributes, name);
+        if (const RM_STATUS status = createVirtualPortWithNextNames(board, port, attributes, name, usedWwpns);
             status != RM_STATUS_ERROR_VPORT_EXISTS)
             return status;
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
