@@ -119,6 +119,23 @@ static std::vector<uint64_t> listLuns(const TargetConnection& connection)
     return luns;
 }
 
+// Returns the numbers of a large target's LUNs from the mapping, which contains all LUNs of a port that the operating
+// system has found. RM_ScsiReportLUNs() fails for such a target, because its list does not fit into one reply.
+static std::vector<uint64_t> findLunsOfLargeTarget(const TargetConnection& connection,
+                                                   std::span<const RM_FcpScsiEntry> mapping)
+{
+    constexpr size_t ALWAYS_FITS = 1000;  // the replies of all hosts have space for so many LUNs
+    std::vector<uint64_t> luns;
+    for (const RM_FcpScsiEntry& entry : mapping)
+        if (entry.PortWWN == connection.target)
+            luns.push_back(entry.FcpLun);
+    if (luns.size() <= ALWAYS_FITS)
+        return {};
+    // RM_ScsiReportLUNs() also fails if the target does not respond. Then do not wait for each of its LUNs.
+    const AttributeReply firstLun{connection.host, RM_GetLunAttributes, connection.port, connection.target, luns[0]};
+    return firstLun && firstLun.findAttribute(LunInquiryData) ? luns : std::vector<uint64_t>();
+}
+
 static void fillLunFromAttributes(Record& lun, const AttributeReply& block)
 {
     lun.fillFromAttributes(sLunInfo, block);
@@ -187,7 +204,10 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
         // reports show DH-CHAP settings only for the fabric.
         HBAINFO_GetAuthConfig(port, entry.PortWWN, host);
         const TargetConnection connection{host, port.name, entry.PortWWN};
-        for (const uint64_t number : listLuns(connection))
+        std::vector<uint64_t> luns = listLuns(connection);
+        if (luns.empty())
+            luns = findLunsOfLargeTarget(connection, mapping.entries());
+        for (const uint64_t number : luns)
             fillLunFromTarget(target.add(List::luns), connection, number);
     }
 }

@@ -46,11 +46,12 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
 TEST_F(ReportOfOddPorts, ContainsAllLunsOfLongListFromRemoteHost)
 {
     // This remote host has the address 10.75.0.3 in the simulated network "reportodd". It has one target with the LUNs
-    // 0 to 519.
-    const sim::TestAgent agent("reportodd=10.75.0.3", NO_SETUP, "long_lun_list.scn");
+    // 0 to 519, and one with so many LUNs that their list does not fit into one reply of the agent.
+    const sim::TestAgent agent("reportodd=10.75.0.3", "adapterctl add-target 0 50:00:00:00:00:00:01:02 1200",
+                               "long_lun_list.scn");
     writeHostList("10.75.0.3 # large\n");
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", {"ScsiOsLun"}),
-                testing::AllOf(SizeIs(520), Contains("519")));
+                testing::AllOf(SizeIs(520 + 1200), Contains("519"), Contains("1199")));
 }
 
 TEST_F(ReportOfOddPorts, ReadsLunWithScsiCommandsIfItHasNoAttributes)
