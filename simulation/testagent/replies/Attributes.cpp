@@ -5,13 +5,16 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 
 #include "RmAttributes.h"
 #include "RmLunAttributes.h"
+#include "common/Bytes.h"
 #include "simulation/adapters/Store.h"
 #include "simulation/testagent/Handlers.h"
 #include "simulation/testagent/Orders.h"
+#include "simulation/testagent/converged/Functions.h"
 
 namespace agent {
 
@@ -131,7 +134,21 @@ static void readAndReplyAttributeBlock(const Request& request, Reply& reply)
 {
     replyAttributeBlock(READ, request, reply);
 }
-static const Handler serverAttributes(0x101, readAndReplyAttributeBlock<LRM_GetServerAttributes>);
+
+static RM_STATUS readServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    const RM_STATUS status = LRM_GetServerAttributes(port, block, size);
+    uint16_t length;
+    if (void* value = status ? nullptr : RM_GetAttributeValue(block, ServerLocalPortCount, &length, nullptr)) {
+        // On this host, the library finds no NIC and iSCSI functions. So add their number.
+        const auto isNetworkFunction = [](const Function& function) { return function.kind != FCOE; };
+        const auto count = loadLe<uint32_t>(value) + uint32_t(std::ranges::count_if(pciFunctions(), isNetworkFunction));
+        memcpy(value, &count, sizeof count);
+    }
+    return status;
+}
+static const Handler serverAttributes(0x101, readAndReplyAttributeBlock<readServerAttributes>);
+
 static const Handler hbaAttributes(0x102, readAndReplyAttributeBlock<LRM_GetHBAAttributes>);
 static const Handler portAttributes(0x103, readAndReplyAttributeBlock<LRM_GetPortAttributes>);
 static const Handler originalStatistics(0x105, readAndReplyAttributeBlock<LRM_GetPortStatistics>);
