@@ -181,8 +181,8 @@ RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board
 RM_API RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board);
 
 /**
- * Counts the Fibre Channel ports of this host that the SNIA HBA API lists. Despite the name of the function, an adapter
- * with two ports counts twice. The number includes ports that were not made by the manufacturer of this software.
+ * Counts the Fibre Channel ports that the SNIA HBA API lists, also those of other manufacturers. An adapter with two
+ * ports counts twice. A port can count several times if the HBA API could not read its name at first.
  *
  * @return The number of ports. It is also 0 if the HBA API cannot be used, for example before RM_InitLib().
  */

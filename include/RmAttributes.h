@@ -48,7 +48,7 @@ enum RM_AttributeType {
  *   Older adapters (see RmHost.h) do not have FirmwareVersionOnFlash: RM_DiagGetLoadListParams() lists the programs in
  *   their flash memory.
  * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
- *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
+ *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the temperature is not known. 0xFFFFFF means
  *   that the adapter has stopped because it is too hot.
  * - ResetNeededState is 1 if new firmware waits for a reset of the port or for a reboot of the host. Call RM_ResetHBA()
  *   for each port of the adapter. If a state is still 1 then, reboot the host. The state is 2 if the adapter reports
@@ -56,14 +56,14 @@ enum RM_AttributeType {
  * - BootBiosState says whether the host can boot from the port: 0 no, 1 yes, 2 if the adapter has no boot code.
  * - BootBiosVersion is the version of the boot BIOS, which lets the host boot from the port. On converged adapters,
  *   BootCodeVersion is the version of the code with which the adapter itself starts.
- * - SecureFwState says whether secure firmware is enabled: 0 no, 1 yes, 2 if this cannot be read, 0xFFFFFFFF if the
- *   adapter does not support it.
+ * - SecureFwState says whether secure firmware is enabled: 0 no, 1 yes, 2 or missing if this cannot be read, 0xFFFFFFFF
+ *   if the adapter does not support it.
  * - FirmwareStatus is 1 ready, 3 working, 4 degraded, 5 critical or 6 failed. Only converged adapters have it.
  * - SliMode is the version of the interface between driver and firmware (SLI). It is 4 for newer adapters.
  * - TargetMode is not 0 if the port runs in target mode: it serves disks to other hosts.
  * - VNTagState is 0 if VN-Tags are disabled. They mark the frames of virtual interfaces.
- * - DriverFeatureList has a bit for each feature of the driver. Only the driver defines the bits. The meaning of
- *   AttributeLevel and OemIndicator is not known.
+ * - Only the driver defines the bits of DriverFeatureList. The meaning of AttributeLevel and OemIndicator is not known.
+ * - After a failed read, FamilyCode is 0, IeeeAddress ff:ff:ff:ff:ff:ff, and ModelDescription only names the family.
  *
  * Of a port:
  * - PortSpeed and PortSupportedSpeed have a bit for each speed in Gbit/s: 0x1 for 1, 0x2 for 2, 0x4 for 10, 0x8 for 4,
@@ -520,7 +520,7 @@ enum RM_LinkSpeedCode {
 
 /* ---- Attributes and statistics ---- */
 
-/* A block of attributes. It contains no entry for an attribute that could not be read. */
+/* A block of attributes. Most attributes that could not be read have no entry: see the list at the top. */
 typedef struct RM_AttributeBlock {
     uint32_t count;    /* number of entries */
     uint8_t entries[]; /* use RM_GetAttributeValue() to read them */

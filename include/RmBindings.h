@@ -185,7 +185,7 @@ RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
  *     number, remove that binding first. */
 typedef RM_NodeInfo RM_BindingList;
 
-/* What RM_SetPersistentBinding() does with new bindings. The two bits can be combined. */
+/* What RM_SetPersistentBinding() does with new bindings. Use one bit or both: other values can have no effect. */
 #define BIND_STORED 0x1u /* store them for the next time that the driver is loaded */
 #define BIND_NOW 0x2u    /* add them to the running driver, which forgets them when it is unloaded */
 

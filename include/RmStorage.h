@@ -35,7 +35,7 @@ enum RM_NodeType {
 
 /* Flags of a target. The driver can set further flags, whose meaning is not known. */
 enum RM_NodeState {
-    NODE_STATE_READY = 0x02,     /* the target has a SCSI address */
+    NODE_STATE_READY = 0x02,     /* the target has a SCSI address, but the port may not reach it */
     NODE_STATE_PORT_NAME = 0x08, /* OSDeviceName is the device name of the local port, not of the target */
     NODE_STATE_FCP = 0x20,       /* a SCSI target */
     NODE_STATE_NVME = 0x40,      /* an NVMe target */
@@ -152,7 +152,7 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 
 /**
  * Lists the SCSI targets that a port has found. A target is the port of a storage device. The list can also contain
- * targets that the port does not reach at present, for example those with a stored binding.
+ * targets that the port does not reach, for example bound targets. RM_ScsiReportLUNs() fails for such a target.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
