@@ -31,6 +31,7 @@ enum class Change : uint32_t {
     Driver,        // the driver was loaded, and reads its parameters and files again
     Dump,          // the driver has created a dump
     ServiceState,  // the driver has taken the adapter out of service, or has put it back into service
+    VirtualPorts,  // a virtual port was added or removed
 };
 enum class TemperatureEvent : uint32_t { Critical = 1, Warning = 2, Normal = 3 };
 

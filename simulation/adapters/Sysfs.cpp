@@ -4,6 +4,7 @@
 //         fc_host/host2/, scsi_host/host2/             the attributes of the port
 //         rport-2:0-2/fc_remote_ports/rport-2:0-2/     the attributes of a remote port
 //         rport-2:0-2/target2:0:0/2:0:0:1/             a LUN; a disk also has scsi_disk/2:0:0:1/
+//         vport-2:0-1/host1001/                        the SCSI host of a virtual port, without its remote ports
 //     /sys/class/CLASS/NAME                            links to the objects of each class
 //     /sys/class/nvme-fabrics/ctl/nvme0/               the controller of an NVMe subsystem, with its namespaces
 //     /sys/kernel/uevent_seqnum                        a number that grows with each change
@@ -27,6 +28,7 @@
 #include "simulation/adapters/Control.h"
 #include "simulation/adapters/FcPort.h"
 #include "simulation/adapters/Targets.h"
+#include "simulation/adapters/VirtualPorts.h"
 #include "simulation/simhost/Host.h"
 
 namespace fs = std::filesystem;
@@ -151,11 +153,12 @@ public:
             addToHash(&target, sizeof target);
             addToHash(luns(m_port, target).data(), luns(m_port, target).size_bytes());
         }
+        addToHash(virtualPorts(m_port).data(), virtualPorts(m_port).size_bytes());
         return hash;
     }
 
     void writeScsiHostFiles() const;
-    void updateRemotePortFiles() const;
+    void updateRemoteAndVirtualPortFiles() const;
     void recreateNvmeControllerFiles() const;
     void resetQueueDepths() const;
 
@@ -168,6 +171,9 @@ private:
     {
         return formatText("%d:0:%d:%u", m_port->scsiHost, target.scsiId, lun.number);
     }
+    // Writes the attributes that physical and virtual ports have. `device` is the folder of the port's SCSI host.
+    void writeFcHostFiles(const fs::path& device, const uint8_t (&wwpn)[8], const uint8_t (&wwnn)[8], uint32_t fcId,
+                          const char* type) const;
     void writeRemotePortFiles(const Target& target) const;
     void writeNvmeControllerFiles(const Target& target, uint32_t number, uint32_t subsystem) const;
 
@@ -177,16 +183,24 @@ private:
     HBA_PORTATTRIBUTES m_attributes;
 };
 
+void PortFiles::writeFcHostFiles(const fs::path& device, const uint8_t (&wwpn)[8], const uint8_t (&wwnn)[8],
+                                 uint32_t fcId, const char* type) const
+{
+    const fs::path fc = createSysfsFolder(device, "fc_host", device.filename());
+    writeAttribute(fc / "port_name", formatWwn(wwpn));
+    writeAttribute(fc / "node_name", formatWwn(wwnn));
+    writeAttribute(fc / "port_id", formatText("0x%06x", fcId));
+    writeAttribute(fc / "port_state", formatPortState(m_attributes.PortState));
+    writeAttribute(fc / "port_type", type);
+
+    const fs::path scsi = createSysfsFolder(device, "scsi_host", device.filename());
+    writeAttribute(scsi / "proc_name", m_port->driverName);
+}
+
 void PortFiles::writeScsiHostFiles() const
 {
-    const fs::path fc = createSysfsFolder(m_device, "fc_host", m_name);
-    writeAttribute(fc / "port_name", formatWwn(m_attributes.PortWWN.wwn));
-    writeAttribute(fc / "node_name", formatWwn(m_attributes.NodeWWN.wwn));
-    writeAttribute(fc / "port_id", formatText("0x%06x", m_attributes.PortFcId));
-    writeAttribute(fc / "port_state", formatPortState(m_attributes.PortState));
-
-    const fs::path scsi = createSysfsFolder(m_device, "scsi_host", m_name);
-    writeAttribute(scsi / "proc_name", m_port->driverName);
+    writeFcHostFiles(m_device, m_attributes.PortWWN.wwn, m_attributes.NodeWWN.wwn, m_attributes.PortFcId,
+                     "NPort (fabric via point-to-point)");
 }
 
 void PortFiles::writeRemotePortFiles(const Target& target) const
@@ -213,7 +227,7 @@ void PortFiles::writeRemotePortFiles(const Target& target) const
     }
 }
 
-void PortFiles::updateRemotePortFiles() const
+void PortFiles::updateRemoteAndVirtualPortFiles() const
 {
     std::set<std::string> currentNames;
     for (const Target& target : targets(m_port)) {
@@ -222,12 +236,22 @@ void PortFiles::updateRemotePortFiles() const
         if (!fs::exists(m_device / remotePortName(target)))
             writeRemotePortFiles(target);
     }
+    for (const VirtualPort& virtualPort : virtualPorts(m_port)) {
+        // The last byte of the address differs for each virtual port of a physical port.
+        const int number = virtualPort.fcId & 0xFF;
+        // These numbers are higher than the numbers of all physical ports.
+        const int scsiHost = 1000 + 256 * m_port.index() + number;
+        const std::string name = formatText("vport-%d:0-%d", m_port->scsiHost, number);
+        currentNames.insert(name);
+        writeFcHostFiles(m_device / name / formatText("host%d", scsiHost), virtualPort.wwpn, virtualPort.wwnn,
+                         virtualPort.fcId, "NPIV VPORT");
+    }
     // The folders of removed ports are collected first, because m_device must not change while this loop lists its
     // content.
     std::set<fs::path> removedPorts;
     for (const auto& entry : fs::directory_iterator(m_device)) {
         const std::string name = entry.path().filename();
-        if (name.starts_with("rport-") && !currentNames.count(name))
+        if ((name.starts_with("rport-") || name.starts_with("vport-")) && !currentNames.count(name))
             removedPorts.insert(entry.path());
     }
     for (const fs::path& device : removedPorts)
@@ -235,7 +259,7 @@ void PortFiles::updateRemotePortFiles() const
     if (removedPorts.empty())
         return;
     // Remove the links to the removed folders.
-    for (const char* className : {"fc_remote_ports", "scsi_disk"}) {
+    for (const char* className : {"fc_remote_ports", "scsi_disk", "fc_host", "scsi_host"}) {
         std::set<fs::path> brokenLinks;
         std::error_code ignoredError;
         for (const auto& link : fs::directory_iterator(CLASSES / className, ignoredError)) {
@@ -343,7 +367,7 @@ void updateSysfs(Port& port, Change change)
         incrementDeviceEventCount();
     if (currentHash != writtenHash) {
         files.writeScsiHostFiles();
-        files.updateRemotePortFiles();
+        files.updateRemoteAndVirtualPortFiles();
         files.recreateNvmeControllerFiles();
         writtenHash = currentHash;
     } else if (change == Change::Created) {  // a test has reset the adapters

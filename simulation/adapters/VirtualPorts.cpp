@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "simulation/adapters/Control.h"
 
@@ -24,7 +25,9 @@ const OnChange onChange([](Port& port, Change change) {
     if (change != Change::Driver)
         return;
     std::lock_guard lock(port);
-    getVirtualPortState(port).count = 0;
+    const uint32_t removedCount = std::exchange(getVirtualPortState(port).count, 0);
+    if (removedCount > 0)
+        notifyChange(port, Change::VirtualPorts);
 });
 
 }  // namespace
@@ -53,6 +56,7 @@ bool addVirtualPort(Port& port, const VirtualPort& added)
     // The fabric address of a virtual port differs from that of its physical port only in the last byte.
     state.ports[state.count].fcId = (port->fcId & 0xFFFF00) | ++state.lastAddress;
     ++state.count;
+    notifyChange(port, Change::VirtualPorts);
     return true;
 }
 
@@ -66,6 +70,7 @@ bool removeVirtualPort(Port& port, const uint8_t wwpn[8])
     std::copy(removed + 1, static_cast<const VirtualPort*>(state.ports + state.count),
               state.ports + (removed - state.ports));
     --state.count;
+    notifyChange(port, Change::VirtualPorts);
     return true;
 }
 

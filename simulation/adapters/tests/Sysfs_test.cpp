@@ -6,6 +6,7 @@
 #include "common/Bytes.h"
 #include "simulation/adapters/Restart.h"
 #include "simulation/adapters/Targets.h"
+#include "simulation/adapters/VirtualPorts.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/Processes.h"
 
@@ -180,6 +181,33 @@ TEST_F(Sysfs, ContainsTheTargetsOfTheScenarioAfterAReset)
     simulatedAdapters().restoreInitialState();
     EXPECT_EQ(readLine(remote), firstTarget);
     EXPECT_EQ(readLine(queueDepth), DEFAULT_QUEUE_DEPTH);
+}
+
+TEST_F(Sysfs, ListsVirtualPortsAsAdditionalHostsBelowTheirPort)
+{
+    sim::Port& port = this->port(DIREZOV_G6);
+    const auto countHosts = [] { return countEntries("/sys/class/fc_host", "host"); };
+    const size_t physicalPorts = countHosts();
+    const uint8_t first[8] = {0x10, 1}, second[8] = {0x10, 2};
+    {
+        const std::lock_guard lock(port);
+        ASSERT_TRUE(sim::addVirtualPort(port, {.wwpn = {0x10, 1}}));
+        ASSERT_TRUE(sim::addVirtualPort(port, {.wwpn = {0x10, 2}}));
+        EXPECT_EQ(countHosts(), physicalPorts + 2);
+        ASSERT_TRUE(sim::removeVirtualPort(port, first));
+        EXPECT_EQ(countHosts(), physicalPorts + 1);
+    }
+    for (const auto& host : fs::directory_iterator("/sys/class/fc_host")) {
+        const bool isVirtual = readLine(host.path() / "port_type") == "NPIV VPORT";
+        EXPECT_EQ(isVirtual, readLine(host.path() / "port_name") == formatWwn(second));
+        if (isVirtual) {
+            EXPECT_TRUE(fs::equivalent(host.path() / "device/../..", findHostFolder(port) / "device"));
+        }
+    }
+
+    // The driver forgets the virtual ports when it is loaded again.
+    sim::reloadDriver();
+    EXPECT_EQ(countHosts(), physicalPorts);
 }
 
 TEST_F(Sysfs, NvmeControllersOfOneSubsystemShareTheirNamespaces)
