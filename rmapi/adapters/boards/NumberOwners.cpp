@@ -22,7 +22,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// A port in /sys/class/fc_host.
+// A port in /sys/class/fc_host. This can be a virtual port. Then pciFunction is not the inode of a PCI function, but
+// that of a folder which only this virtual port has.
 struct SysfsPort {
     int host = -1;             // the number in the name of its folder, for example 3 for "host3"
     HBA_NAME name{};           // zero if the kernel does not know the name yet
@@ -77,18 +78,15 @@ std::vector<SysfsPort> readSysfsPorts()
     return ports;
 }
 
-// Finds the port with this name. Returns nothing if there is no such port, or more than one.
-std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA_NAME& name)
+// Finds the port with this name. Returns nothing if there is no such port, or more than one. A virtual port is found
+// only if no physical port has this name.
+std::optional<SysfsPort> findPort(std::vector<SysfsPort> ports, const HBA_NAME& name)
 {
-    std::optional<SysfsPort> found;
-    for (const SysfsPort& port : ports) {
-        if (!(port.name == name))
-            continue;
-        if (found)
-            return {};
-        found = port;
-    }
-    return found;
+    std::erase_if(ports, [&](const SysfsPort& port) { return !(port.name == name); });
+    if (ports.size() > 1)
+        std::erase_if(ports,
+                      [](const SysfsPort& port) { return isVirtualPortInSysfs("host" + std::to_string(port.host)); });
+    return ports.size() == 1 ? std::optional(ports[0]) : std::nullopt;
 }
 
 // Says whether a board number still belongs to the port that had the number when the board map was built.

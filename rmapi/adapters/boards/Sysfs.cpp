@@ -43,6 +43,13 @@ int strWwn2HbaName(HBA_NAME* name, const char* text)
     return 0;
 }
 
+bool isVirtualPortInSysfs(const std::string& host)
+{
+    char type[64] = "";
+    readSysfsNode(("/sys/class/fc_host/" + host + "/port_type").c_str(), type, sizeof type);
+    return strcmp(type, "NPIV VPORT") == 0;
+}
+
 uint64_t countDeviceEvents()
 {
     char count[32] = "";

@@ -10,6 +10,7 @@
 
 #include "common/locks/Semaphores.h"
 #include "simulation/adapters/HeldCall.h"
+#include "simulation/adapters/VirtualPorts.h"
 #include "simulation/testing/AdapterChanges.h"
 #include "simulation/testing/LocalAdapters.h"
 
@@ -60,6 +61,23 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
         EXPECT_TRUE(isPort1FoundAfterDriverReload());
         EXPECT_TRUE(AdapterLock(boardOfPort1));
     }
+}
+
+TEST_F(NumberOwners, DoesNotConfusePortWithVirtualPortOfSameName)
+{
+    // port1 is no longer in use, and a virtual machine has taken over its WWPN. So sysfs contains this name twice.
+    sim::VirtualPort virtualPort{};
+    std::ranges::copy(port1->wwpn, virtualPort.wwpn);
+    {
+        const std::lock_guard lock(port2);
+        ASSERT_TRUE(sim::addVirtualPort(port2, virtualPort));
+    }
+    initializeLocalAdapters();
+    EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), boardOfPort1);
+
+    // The library must still notice that port2 now has the number of port1.
+    std::swap(port1->board, port2->board);
+    EXPECT_FALSE(isPort1FoundAfterDriverReload());
 }
 
 TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
