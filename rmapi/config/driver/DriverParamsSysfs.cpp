@@ -24,7 +24,7 @@ static std::vector<std::string> listDirectoryEntries(const std::string& prefix, 
     return names;
 }
 
-// Returns the number of the port's SCSI host, or -1 if there is none.
+// Returns the number of the physical port's SCSI host, or -1 if there is none.
 int findSysfsHostIdByWwn(HBA_NAME port)
 {
     const std::string prefix = "host";
@@ -35,7 +35,7 @@ int findSysfsHostIdByWwn(HBA_NAME port)
         HBA_NAME name;
         if (const int status = strWwn2HbaName(&name, text))
             trace(TRACE_DETAIL, "[findSysfsHostIdByWwn]: strWwn2HbaName failure: status=%d, strWwpn=%s", status, text);
-        else if (name == port)
+        else if (name == port && !isVirtualPortInSysfs(host))
             return atoi(host.c_str() + prefix.size());
     }
     trace(TRACE_DETAIL, "[findSysfsHostIdByWwn]: hostId could not be found");

@@ -8,6 +8,7 @@
 #include "rmapi/adapters/boards/Sysfs.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "simulation/adapters/Driver.h"
+#include "simulation/adapters/VirtualPorts.h"
 #include "simulation/testing/DriverParamsTest.h"
 
 static constexpr HBA_NAME UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
@@ -307,6 +308,14 @@ TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
     const std::string foreignDisk = "/sys/class/scsi_disk/20:0:0:0", foreignDepth = foreignDisk + "/device/queue_depth";
     std::filesystem::create_directories(foreignDisk + "/device");
     write(foreignDepth.c_str(), "30");
+
+    // A virtual port of another port has the same WWPN as this port. Its SCSI host must not be used instead.
+    sim::VirtualPort virtualPort{};
+    std::ranges::copy(port(DIREZOV_G5)->wwpn, virtualPort.wwpn);
+    {
+        const std::lock_guard lock(port(DIREZOV_G6));
+        ASSERT_TRUE(sim::addVirtualPort(port(DIREZOV_G6), virtualPort));
+    }
 
     ASSERT_EQ(SetDriverParam(wwpnOf(port(DIREZOV_G5)), "lun-queue-depth=5", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
               RM_STATUS_OK);
