@@ -88,7 +88,7 @@ typedef struct RM_BOOT_PARAMS_OB {
     uint32_t reserved2;
     HBA_NAME TargetWwpn;
     uint32_t TargetDid;
-    uint32_t Lun;            /* the adapter stores only the low byte */
+    uint32_t Lun;            /* at most 255; for a larger LUN, set EightByteLun, too */
     uint8_t EightByteLun[8]; /* the LUN in a longer form, which the boot code of the adapter defines */
     uint32_t TargetId;       /* at most 65535; the boot code of the adapter defines its meaning */
     uint32_t reserved3;

@@ -1,5 +1,6 @@
 // Boot settings for OpenBoot. They are stored in region 8, like the settings for the x86 BIOS. Therefore an adapter can
 // have only one of these two kinds.
+#include <algorithm>
 #include <cstring>
 
 #include "rmapi/adapters/flash/ConfigRegions.h"
@@ -36,6 +37,19 @@ constexpr BootSetting<OpenBoot> SETTINGS[] = {
 constexpr ImageField HAS_DEVICE = flagAt(FLAGS, 0x4), HAS_DID = flagAt(FLAGS, 0x80), HAS_WWPN = flagAt(FLAGS, 0x100);
 constexpr ImageField TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, BYTE_MASK), DID = numberAt(26, DID_MASK);
 constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8 of the flash
+
+bool isBootDeviceValid(const OpenBoot& params)
+{
+    // Region 8 contains only the low byte of `Lun`, which would be the number of another disk. But the boot code can
+    // find the disk if `EightByteLun` contains the complete LUN.
+    const bool hasLongLun = std::ranges::any_of(params.EightByteLun, [](uint8_t byte) { return byte != 0; });
+    // Front ends can write a LUN of -1, which is stored as 0xFF.
+    constexpr auto MINUS_ONE = uint32_t(-1);
+    // Without a target, there is no boot device, so the LUN does not matter.
+    const bool isUsed = params.TargetDid != 0 || params.TargetWwpn != HBA_NAME{};
+    const bool isLunValid = params.Lun <= LUN.mask || params.Lun == MINUS_ONE || hasLongLun || !isUsed;
+    return isLunValid && isValidDid(params.TargetDid) && params.TargetId <= TARGET_ID.mask;
+}
 
 }  // namespace
 
@@ -85,8 +99,7 @@ RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const OpenBoot* params)
 {
-    const bool isDeviceValid = isValidDid(params->TargetDid) && params->TargetId <= TARGET_ID.mask;
-    if (!areValidSettings(*params, SETTINGS) || !isDeviceValid)
+    if (!areValidSettings(*params, SETTINGS) || !isBootDeviceValid(*params))
         return RM_STATUS_ERROR_PARAM_VALUE;
     return checkLinkSettings(port, *params);
 }

@@ -552,6 +552,12 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
     EXPECT_EQ(writeOpenBootSettings([](auto& openBoot) { openBoot.TargetId = 0x10000; }), REJECTED)
         << "the maximum is 0xFFFF";
     EXPECT_EQ(writeOpenBootSettings([](auto& openBoot) { openBoot.TargetDid = 3; }), REJECTED);
+    EXPECT_EQ(writeOpenBootSettings([](auto& openBoot) {
+                  openBoot.Lun = 300;
+                  memset(openBoot.EightByteLun, 0, sizeof openBoot.EightByteLun);
+              }),
+              REJECTED)
+        << "the adapter would store the LUN 44, and boot from another disk";
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.MaxLunsPerTarget.Value = 0; }), REJECTED) << "the minimum is 1";
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.MaxLunsPerTarget.Value = 4097; }), REJECTED)
         << "the maximum is 4096";
@@ -586,6 +592,13 @@ TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
                   efi.BootDevices[0].Lun = 0xFFFF;
                   efi.BootDevices[5].Lun = 0x10000;     // does not matter, because this entry has no target
                   efi.BootDevices[7].Lun = UINT64_MAX;  // -1, which front ends can write together with a target
+              }),
+              RM_STATUS_OK);
+    EXPECT_EQ(writeOpenBootSettings([](auto& openBoot) { openBoot.Lun = 300; }), RM_STATUS_OK)
+        << "the boot code can use the LUN in EightByteLun";
+    EXPECT_EQ(writeOpenBootSettings([](auto& openBoot) {
+                  openBoot.Lun = UINT32_MAX;  // -1, which front ends can write
+                  memset(openBoot.EightByteLun, 0, sizeof openBoot.EightByteLun);
               }),
               RM_STATUS_OK);
 
