@@ -21,8 +21,8 @@ enum Result : int {
     NOT_CONFIGURED = 0x8001,
     AUTHENTICATION_DISABLED = 0x8002,
     NO_LINK = 0x8003,
-    BAD_SECRET = 0x8004,
     UNKNOWN_LOCAL_PORT = 0x8005,
+    BAD_SECRET = 0x8006,
     BAD_VALUE = 0x8007,
     LIST_FULL = 0x8008,
     NO_OBJECT_STORE = 0x8031,
@@ -162,8 +162,9 @@ bool replaceSecret(_RM_DHCHAP_SECRET& secret, const _RM_DHCHAP_SECRET& newSecret
 {
     if (newSecret.kind == DHCHAP_SECRET_NONE)
         return true;
-    if ((newSecret.kind != DHCHAP_SECRET_TEXT && newSecret.kind != DHCHAP_SECRET_BINARY) || !newSecret.length ||
-        newSecret.length > sizeof newSecret.value)
+    constexpr uint16_t MIN_LENGTH = 12;
+    if ((newSecret.kind != DHCHAP_SECRET_TEXT && newSecret.kind != DHCHAP_SECRET_BINARY) ||
+        newSecret.length < MIN_LENGTH || newSecret.length > sizeof newSecret.value)
         return false;
     secret = {newSecret.length, newSecret.kind, {}};
     std::copy_n(newSecret.value, newSecret.length, secret.value);

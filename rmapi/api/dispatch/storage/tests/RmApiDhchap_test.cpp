@@ -170,8 +170,8 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
     ASSERT_EQ(setEntries({firstEntry, createDhchapEntry(first, 2), createDhchapEntry(second, 3)}), RM_STATUS_OK);
 
     // The first pair gets a local and a remote secret. If a new secret is empty, the old secret remains.
-    ASSERT_EQ(setSecrets(1, "one", "two"), RM_STATUS_OK);
-    ASSERT_EQ(setSecrets(1, "", "three"), RM_STATUS_OK);
+    ASSERT_EQ(setSecrets(1, "local secret", "remote secret"), RM_STATUS_OK);
+    ASSERT_EQ(setSecrets(1, "", "new remote secret"), RM_STATUS_OK);
 
     // The pair with entity 9 gets a secret, but no entry. readSecrets() returns the secrets of a pair as
     // "local/remote".
@@ -184,7 +184,7 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
     constexpr int ANY_ENTITY = 1;  // DHCHAP_OF_PORT uses only the port
     EXPECT_THAT(listEntities(DHCHAP_OF_PORT, createDhchapEntry(second, ANY_ENTITY)), ElementsAre(3));
     EXPECT_THAT(listEntities(DHCHAP_OF_PAIR, createDhchapEntry(first, 2)), ElementsAre(2));
-    EXPECT_EQ(readSecrets(1), "one/three");
+    EXPECT_EQ(readSecrets(1), "local secret/new remote secret");
     EXPECT_EQ(readSecrets(9), NO_SECRETS);
 
     // A list that is too small receives the first entries. Bit 7 of the flags, the status and the reserved field keep
@@ -427,19 +427,20 @@ TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
         uint32_t failures;
         const char* secretsAfterReboot;
         bool isLogged;
-    } rows[] = {{.failures = 3, .secretsAfterReboot = "old/", .isLogged = true},
-                {.failures = 2, .secretsAfterReboot = "new/", .isLogged = false}};
+    } rows[] = {{.failures = 3, .secretsAfterReboot = "the old secret/", .isLogged = true},
+                {.failures = 2, .secretsAfterReboot = "the new secret/", .isLogged = false}};
     ASSERT_EQ(setEntries({createDhchapEntry(first, 1)}), RM_STATUS_OK);
-    ASSERT_EQ(setSecrets(1, "old"), RM_STATUS_OK);
+    ASSERT_EQ(setSecrets(1, "the old secret"), RM_STATUS_OK);
     for (const char* call : {"KDL_GetAuthConfigV2", "KDL_PersistAuthConfig"}) {
         for (const auto& row : rows) {
             SCOPED_TRACE(testing::Message() << call << " fails " << row.failures << " times");
             sim::injectFault({.call = call, .times = row.failures, .result = 1});
-            const std::string log = captureLog(NO_TRACES, [&] { EXPECT_EQ(setSecrets(1, "new"), RM_STATUS_OK); });
+            const std::string log =
+                captureLog(NO_TRACES, [&] { EXPECT_EQ(setSecrets(1, "the new secret"), RM_STATUS_OK); });
             EXPECT_EQ(hasLineForUnsavedChange(log), row.isLogged) << log;
             sim::reboot(WARM);
             EXPECT_EQ(readSecrets(1), row.secretsAfterReboot);
-            ASSERT_EQ(setSecrets(1, "old"), RM_STATUS_OK);
+            ASSERT_EQ(setSecrets(1, "the old secret"), RM_STATUS_OK);
         }
     }
 }
