@@ -239,8 +239,7 @@ RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MP
 
 /**
  * Reads how a route of a remote host uses its paths. A route combines the paths that lead to the same storage device.
- * The route uses either one path, which is called the primary path, or a set of paths. The multipath driver decides
- * when the route uses its other paths, for example after a failure.
+ * The route uses either one path, which is called the primary path, or a set of paths.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -272,7 +271,7 @@ RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
  *          paths. For each path, fill in an element of `set.slots`: copy its `pathId` and its `validationId`, and set
  *          `slotInUse` to 1. Fill the rest of `set` with zeros.
  *
- *        RM_mplGetPathList() lists the paths of the route, with the `pathId` and the `validationId` of each path.
+ *        Use only paths of this route, which RM_mplGetPathList() lists. The library does not check this.
  * @return RM_STATUS_OK if the route has the new settings;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -451,7 +450,8 @@ RM_API RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
 RM_API RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 /**
- * Removes paths from a route of a remote host. A route combines the paths that lead to the same storage device.
+ * Removes paths from a route of a remote host. Before you remove the primary path, choose another one with
+ * RM_mplSetRouteControl(), because the multipath driver may not do this.
  *
  * Afterwards, neither the multipath driver nor the operating system uses the removed paths. If no path is left in the
  * route, the host cannot reach the device until you give a path to the operating system with RM_mplExportPaths().
