@@ -21,6 +21,8 @@
  *
  * - `host` is the address of a remote host (see RmHost.h).
  * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, as RM_GetAllNodeAddr() lists it.
+ *   Ports that share a physical port (see CnaHbaAttr559 in RmAttributes.h) also share their DCB settings: a change for
+ *   one of them replaces the settings of all.
  * - The caller allocates all records. A function that changes settings sends the whole record. To change only some of
  *   its fields, read the record first.
  * - Fields whose names begin with "spare" are reserved. Set them to 0.
@@ -48,7 +50,8 @@ enum RM_CeeSelector {
 /* The features that a port negotiates by DCBX. */
 enum RM_CeeFeatureId { CEE_PFC = 0, CEE_PRIORITY_GROUPS = 1, CEE_APPLICATIONS = 2, CEE_QCN = 3 };
 
-/* The state of one feature of DCB. Each flag is 0 or 1. */
+/* The state of one feature of DCB. Each flag is 0 or 1. A change of priority flow control, priority groups or
+ * applications can set `bWilling` to 1, whatever value you pass. */
 typedef struct RM_CEE_FEATURE {
     uint32_t nFeatureId; /* a value of RM_CeeFeatureId */
     uint32_t bEnabled;
@@ -81,8 +84,7 @@ typedef struct RM_CEE_DCBX {
     uint32_t spare[2];
 } RM_CEE_DCBX;
 
-/* The value of DCBXState for a port without DCB. Programs need not compare with it, because the functions return
- * RM_STATUS_ERROR_NO_DCB for such a port. */
+/* The value of DCBXState for a port without DCB. The functions return RM_STATUS_ERROR_NO_DCB for such a port. */
 #define CEE_NO_DCB 0xFFFFFFFFu
 
 /**
@@ -104,9 +106,8 @@ RM_API RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
 
 /**
- * Changes the LLDP settings of a port of a remote host: whether the port sends and receives LLDP messages, and what its
- * own messages contain. LLDP is the protocol by which the port and its link partner, usually a switch, describe
- * themselves to each other.
+ * Changes the LLDP settings of a port of a remote host: whether the port sends and receives LLDP messages, with which
+ * link partners describe themselves to each other, and what its own messages contain.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
@@ -223,7 +224,7 @@ typedef struct RM_CEE_PG_SETTINGS {
     uint32_t Bandwidth[CEE_PRIORITY_GROUP_COUNT];          /* the share of each group, in percent */
     uint32_t PriorityMembership[CEE_PRIORITY_GROUP_COUNT]; /* the priorities of each group, as a bitmap */
     uint32_t NumPGSupported;                               /* how many groups the port supports; read only */
-    uint32_t PG15PriorityMembership;                       /* for group 15; needs FEATURE_UNLIMITED_GROUP */
+    uint32_t PG15PriorityMembership;                       /* for group 15; ignored without FEATURE_UNLIMITED_GROUP */
     uint32_t spare2[3];
 } RM_CEE_PG_SETTINGS;
 
@@ -250,17 +251,16 @@ RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, 
  * Sets which priorities belong to each priority group of a port of a remote host. A priority group has a guaranteed
  * share of the bandwidth.
  *
- * Put each priority into exactly one group. It is not documented what the adapter does with a priority that is in no
- * group.
- *
  * The call removes all priorities from group 15, a special group without a bandwidth limit. So put its priorities into
  * other groups. To keep priorities in group 15, use RM_CNA_SetPGPriorityBitmapsExt().
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
- * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
- * @return RM_STATUS_OK if the port has the new groups;
- *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
+ * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n. Put each
+ *        priority into exactly one group.
+ * @return RM_STATUS_OK if the groups are stored. The port may use those of its link partner instead (see `bWilling`);
+ *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them. The
+ *         port may then have lost its old groups;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -273,15 +273,15 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bit
 /**
  * Sets which priorities belong to each priority group of a port of a remote host, including group 15. The groups 0 to 7
  * have a guaranteed share of the bandwidth. Group 15 has no bandwidth limit. Use it only if the port has the capability
- * FEATURE_UNLIMITED_GROUP (see RM_GetHBAFeature()).
+ * FEATURE_UNLIMITED_GROUP (see RM_GetHBAFeature()). Otherwise its priorities are lost, although the call succeeds.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
- *        priority n. Put each priority into exactly one group. It is not documented what the adapter does with a
- *        priority that is in no group.
- * @return RM_STATUS_OK if the port has the new groups;
- *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
+ *        priority n. Put each priority into exactly one group.
+ * @return RM_STATUS_OK if the groups are stored. The port may use those of its link partner instead (see `bWilling`);
+ *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them. The
+ *         port may then have lost its old groups;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -320,8 +320,8 @@ RM_API RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param shares 8 shares in percent, for the groups 0 to 7. Their sum must not be above 100.
- * @return RM_STATUS_OK if the port has the new shares;
- *         RM_STATUS_ERROR_MAL if the adapter refuses the shares;
+ * @return RM_STATUS_OK if the shares are stored. The port may use those of its link partner instead (see `bWilling`);
+ *         RM_STATUS_ERROR_MAL if the adapter refuses the shares. All shares may then be 0;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -366,7 +366,7 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  *        stands for priority n, and `Bandwidth` its share in percent. Both are 0 for a group that is not used.
  * @return RM_STATUS_OK if the settings are stored. The port may use those of its link partner instead (see `bWilling`);
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them, or
- *         because the sum of the shares is above 100 percent;
+ *         because the sum of the shares is above 100 percent. The port may then have lost its old groups;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
@@ -415,8 +415,8 @@ RM_API RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv
 RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector);
 
 /**
- * Replaces the applications of a port of a remote host. An application is a protocol, for example FCoE or iSCSI, with
- * the priorities that its frames have. After a failure, the port may have lost some of its applications.
+ * Replaces the applications of a port of a remote host, and of all ports that share its physical port. Applications are
+ * protocols, for example FCoE or iSCSI, with their priorities. After a failure, some of them may be lost.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
@@ -424,7 +424,7 @@ RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t sele
  *        the selector CEE_ADMINISTERED, and change it. The `ProtocolID` of an entry is an Ethertype if
  *        `ProtocolSelector` is 0, and a TCP or UDP port if it is 1. Bit n of `PriorityBitMap` stands for priority n.
  *        The list ends at the first entry whose `ProtocolID` is 0.
- * @return RM_STATUS_OK if the port has the new applications;
+ * @return RM_STATUS_OK if the list is stored. The port may use that of its link partner instead (see `bWilling`);
  *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_MAL if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -560,7 +560,7 @@ RM_API RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params);
  *        - `feature.bAdvertise`: 1 lets the port send its settings to the link partner.
  *        - `CNPVBitMap`: the priorities with congestion notification. Bit n stands for priority n. Some hosts ignore
  *          this bitmap.
- * @return RM_STATUS_OK if the port has the new settings;
+ * @return RM_STATUS_OK if the settings are stored. The port may use those of its link partner instead;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_MAL if the port does not support congestion notification;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
