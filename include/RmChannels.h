@@ -15,8 +15,7 @@
  * # Parameters
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, as RM_GetAllNodeAddr() lists it. For
- *   the channel mode, any port of the adapter will do.
+ * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, as RM_GetAllNodeAddr() lists it.
  *
  * # Common failures
  *
@@ -55,8 +54,7 @@ enum RM_ChannelModeBit {
     CHANNEL_OFFERS_ZJQEV = 0x20,
 };
 
-/* The channel mode of an adapter, now and after the next restart of its host. The mode says how each port is split into
- * channels, which are PCI functions. */
+/* The channel mode of an adapter, now and after the next restart of its host. */
 typedef struct RM_CHANNEL_CNA_INFO {
     int32_t currentMode;        /* a value of RM_ChannelMode */
     uint32_t currentEnabled;    /* 1 if the adapter uses channels now */
@@ -68,14 +66,14 @@ typedef struct RM_CHANNEL_CNA_INFO {
 
 /* Bits for the fields of RM_CHANNEL_ENTRY that can be changed.
  *
- * Do not use CHANNEL_LINK_STATE to enable or disable a channel, because only older agents support it. Use
- * CHANNEL_BANDWIDTH: a channel with a bandwidth is enabled, and a channel with the bandwidth 0 is disabled. */
+ * To disable a channel, set both its bandwidths to 0. To enable it, set both above 0, because older agents disable a
+ * channel whose minimum is 0. Do not use CHANNEL_LINK_STATE for this, because only older agents support it. */
 enum RM_ChannelParameter {
     CHANNEL_LINK_STATE = 0x01, /* logicalLinkStatus */
-    CHANNEL_LPVID = 0x04,      /* lpvid */
+    CHANNEL_LPVID = 0x04,      /* lpvid; only for NICs: RmFcoe.h and RmIscsiNetwork.h set the VLANs of other channels */
     CHANNEL_BANDWIDTH = 0x08,  /* minBandwidth and maxBandwidth */
     CHANNEL_PROTOCOL = 0x10,   /* functionType */
-    CHANNEL_INNER_VLAN = 0x20, /* innerVlanId */
+    CHANNEL_INNER_VLAN = 0x20, /* innerVlanId; only for NICs */
 };
 
 /* What kind of adapter a channel is for the operating system. */
@@ -86,7 +84,7 @@ typedef struct RM_CHANNEL_ENTRY {
     uint32_t reserved;
     uint32_t functionType;      /* a value of RM_ChannelFunctionType, or 0 for another type */
     uint32_t functionNumber;    /* the number of the PCI function */
-    uint32_t logicalLinkStatus; /* 1 if the link of the channel is enabled */
+    uint32_t logicalLinkStatus; /* 1 if the link is enabled; can remain 1 for a disabled channel in CHANNEL_MODE_NPAR */
     uint8_t mac[6];
     uint8_t reserved2[2];
     /* The VLAN ID of the channel. In CHANNEL_MODE_VNIC1, frames have two VLAN IDs: this is the outer one, and
@@ -135,6 +133,8 @@ RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* i
  * Changes the channel mode of an adapter of a remote host. The mode says how the ports are split into channels, which
  * the operating system sees as separate adapters. The change takes effect after the next restart of the host.
  *
+ * The new mode decides at once which values RM_SetChannelMgmtPortInfo() can change. So undo changes in reverse order.
+ *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode, a value of
@@ -175,9 +175,10 @@ RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO*
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
- * @param info Read the channels with RM_GetChannelMgmtPortInfo() first, and change their values in the record, but only
- *        those that `parameterMask` allows. Then set `parameterMask` to the values that you have changed, for example
- *        CHANNEL_BANDWIDTH (see RM_ChannelParameter).
+ * @param info Read the record with RM_GetChannelMgmtPortInfo() first, and change values in it. Keep all channels in
+ *        their order, because the call ignores `functionNumber`. Then set `parameterMask` to the values that you have
+ *        changed, for example CHANNEL_BANDWIDTH (see RM_ChannelParameter). Do not set bits that were not set before:
+ *        the adapter may then remove VLANs or change protocols, although the call succeeds.
  * @return RM_STATUS_OK if all channels have been changed;
  *         RM_STATUS_ERROR_MAL if the adapter refuses a value;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port belongs to this host;

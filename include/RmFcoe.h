@@ -41,7 +41,7 @@ typedef struct RM_FCOE_FIP_PARAMS {
     uint8_t spare[3];
     uint8_t FCMap[3];  /* FC-MAP, the first half of the port's MAC address for FCoE, most significant byte first */
     uint8_t VLanValid; /* 1 if VLanId contains a VLAN, otherwise 0 */
-    uint16_t VLanId;   /* 1 to 4094 */
+    uint16_t VLanId;   /* the VLAN for FCoE, 1 to 4094; the functions do not check it */
     uint8_t spare2[2];
 } RM_FCOE_FIP_PARAMS;
 
@@ -74,7 +74,8 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* pa
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
  * @param params The record must contain all settings. So read it with RM_CNA_FCOE_GetFIPParams(), and change it:
- *        - `VLanValid`: 1 if the port has to use the VLAN `VLanId`, or 0 if no VLAN is set.
+ *        - `VLanValid`: 1 if the port has to use the VLAN `VLanId`, or 0 if no VLAN is set. If the connect list of the
+ *          port contains a VLAN, change it there, too (see RM_CNA_FCOE_SetFCFConnectList()).
  *        - `FCMap`: the FC-MAP, which is the first half of the port's MAC address for FCoE. It is usually 0x0E, 0xFC,
  *          0x00.
  * @return RM_STATUS_OK if the port has the new settings;
@@ -84,8 +85,6 @@ RM_API RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM
 
 /**
  * Changes the settings with which an FCoE port of this host searches for forwarders, like RM_CNA_FCOE_SetFIPParams().
- *
- * @param params All settings. Read them with LRM_CNA_FCOE_GetFIPParams() first, and change the VLAN or the FC-MAP.
  */
 RM_API RM_STATUS LRM_CNA_FCOE_SetFIPParams(HBA_NAME port, const RM_FCOE_FIP_PARAMS* params);
 
