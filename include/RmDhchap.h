@@ -20,7 +20,9 @@
  *
  * 1. Add its entry with RM_SetAuthenticationConfigV2(), and its secrets with RM_SetAuthenticationSecret().
  * 2. Set the driver parameter enable-auth to 1 (see RM_SetDriverParam() in RmParams.h). To keep this setting when the
- *    host restarts, pass SET_PARAM_GLOBAL | SET_PARAM_PERMANENT. This changes all ports of the host.
+ *    host restarts, pass SET_PARAM_GLOBAL | SET_PARAM_PERMANENT. This changes all ports of the host, and a port without
+ *    an entry can then lose its disks. So first do step 1 for every port. Do not use these flags if the host has an
+ *    older adapter (see RmHost.h), because older adapters lose their entries when the host restarts.
  * 3. If RM_GetDriverParams() reads PARAM_AFTER_RESET as the `activation` of this parameter, reset the port with
  *    RM_ResetHBA() (see RmPortControl.h).
  * 4. Start the authentication with RM_InitiateAuthentication(), and read its result with RM_GetAuthenticationState().
@@ -33,10 +35,11 @@
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Only RM_GetAuthenticationState() supports
  *   ports of remote hosts.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
- * - RM_STATUS_ERROR_LOCAL_ONLY means that this host does not have the port: it belongs to a remote host, or its WWPN is
- *   wrong.
+ * - RM_STATUS_ERROR_LOCAL_ONLY means that the port belongs to a remote host, that its WWPN is wrong, or that the user
+ *   is not root: other users reach the ports of this host like those of a remote host (see RmLibrary.h).
  * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED means that the port does not support DH-CHAP. Older adapters (see RmHost.h)
- *   only support a part of it: the comments of the functions say what is missing.
+ *   only support a part of it, although RM_GetHBAFeature() reads 1 for their FEATURE_DHCHAP, too. No function reads
+ *   whether the fabric supports DH-CHAP.
  * - RM_STATUS_ERROR means that a pointer is null, or that the driver has failed without a reason.
  * - The driver can refuse a request with a code of RM_DhchapStatus, or with another code from 70 to 96 whose meaning
  *   only the driver knows. Do not pass these codes to RM_StatusString(): it has no text for them, or a wrong one.
@@ -192,6 +195,9 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * the next restart of the host. If this second step fails, the call still returns RM_STATUS_OK. To be sure, call
  * RM_PersistAuthenticationConfig(), which saves the remaining entries again and reports a failure.
  *
+ * Take care: while the driver parameter enable-auth of a port is 1, the port can lose its disks if it has no entry, at
+ * once or after the next restart of the host.
+ *
  * The driver decides whether it also deletes the secrets of these entries. RM_GetAuthenticationSecret() shows whether a
  * secret still exists.
  *
@@ -293,10 +299,7 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
  */
 RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
-/**
- * Reads the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
- * RM_GetAuthenticationSecret(). Name the port and the remote entity in `secrets` before the call.
- */
+/** Reads the secrets (passwords) of a port of this host and a remote entity, like RM_GetAuthenticationSecret(). */
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
 /**
@@ -309,13 +312,16 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  * RM_PersistAuthenticationConfig(), which saves them again and reports a failure. Older adapters (before SLI-4) cannot
  * save secrets.
  *
+ * No function removes a single secret. But an entry without DHCHAP_BIDIRECTIONAL does not use the remote secret, and
+ * RM_DeleteAuthConfigObject() deletes all entries and secrets of the adapter.
+ *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
  * @param secrets The new secrets. With `localSecret`, the port proves its identity, and with `remoteSecret`, the remote
- *        entity does. For each secret, `length` is the number of bytes in `value`, 12 to 128. `kind` is
- *        DHCHAP_SECRET_TEXT for a normal password, DHCHAP_SECRET_BINARY for other data, or DHCHAP_SECRET_NONE to keep
- *        the present secret. `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric,
- *        or the WWPN of another port.
+ *        entity does. For each secret, `length` is the number of bytes in `value`, 12 to 128. Check it
+ *        yourself, because the library does not. `kind` is DHCHAP_SECRET_TEXT for a normal password,
+ *        DHCHAP_SECRET_BINARY for other data, or DHCHAP_SECRET_NONE to keep the present secret. `localEntity` is the
+ *        WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the secrets;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         DHCHAP_STATUS_CONFIGURATION_FAILED or a code of the driver (70 to 96) if the driver refuses the request;
@@ -323,10 +329,7 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  */
 RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 
-/**
- * Changes the two secrets (passwords) with which a port of this host and a remote entity authenticate each other, like
- * RM_SetAuthenticationSecret(). The remote entity is the fabric or another port.
- */
+/** Changes the secrets (passwords) of a port of this host and a remote entity, like RM_SetAuthenticationSecret(). */
 RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 
 /* ---- Authentication ---- */
@@ -376,10 +379,7 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  */
 RM_API RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity);
 
-/**
- * Starts the authentication between a port of this host and a remote entity, which is the fabric or another port, like
- * RM_InitiateAuthentication().
- */
+/** Starts the authentication between a port of this host and a remote entity, like RM_InitiateAuthentication(). */
 RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
 
 /**

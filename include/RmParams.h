@@ -289,7 +289,7 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param params Receives the parameters.
+ * @param params Receives the parameters. For a remote host, enable-auth is missing: no function reads its value.
  * @param count Before the call, the capacity. MAX_DRIVER_PARAMS is always sufficient. After the call, the number of
  *        parameters.
  * @return RM_STATUS_OK if the list is complete;
