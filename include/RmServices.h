@@ -8,9 +8,7 @@
  *
  * Secure management is a setting of a host. While it is enabled, most changes from other hosts need a login with
  * RM_AuthenticateUser(), and users other than root can use this library on that host. What a user may do depends on his
- * management group, which is a group of the operating system:
- * - vtmlocaluser and vtmuser: read data, and make the few changes that need no login.
- * - vtmlocaladmin and vtmadmin: read data, and make all changes.
+ * management group, which is a group of the operating system (see RM_AuthenticateUser()).
  *
  * RM_GetSecureMgmtConfig() reads whether secure management is enabled, and docs/installing.md says how to enable it.
  */
@@ -33,7 +31,8 @@
  *
  * @param user Name of the user, at most 31 characters.
  * @param password Password of the user, at most 63 characters.
- * @param group Receives the user's management group, which says what he may do:
+ * @param group Receives the user's management group, which says what he may do. If he is in several of these groups,
+ *        only this one counts, even if another one has more rights:
  *        - 1 (vtmlocaluser) or 2 (vtmuser): read data, and make the few changes that need no login.
  *        - 3 (vtmlocaladmin) or 4 (vtmadmin): read data, and make all changes.
  * @return RM_STATUS_OK if the user is logged in;
@@ -52,9 +51,11 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
  * Gives the management groups access to the installed files. These are the groups vtmlocaluser, vtmuser, vtmlocaladmin
  * and vtmadmin of the operating system.
  *
- * This call is one of the steps by which an administrator enables secure management (see docs/installing.md). Secure
- * management allows the members of the groups to use the library. Without it, only root can use the library, and this
- * call is not needed.
+ * This call is one of the steps by which an administrator enables secure management (see docs/installing.md).
+ *
+ * Take care: the members of all four groups can then replace files and folders in /opt/dovove/vorevuzad. This library
+ * does not run scripts that they have replaced. But if other software runs a program from there as root, a member can
+ * become root.
  *
  * Call this function as root, after RM_InitLib(), and restart the management agent and the discovery daemon afterwards.
  * The host needs the package acl. The call can be repeated, for example after a failure or for a new group. If other
@@ -67,14 +68,13 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
 RM_API RM_STATUS AddGroupPrivileges(void);
 
 /**
- * Removes the access to the installed files that AddGroupPrivileges() has given to the management groups. These are the
- * groups vtmlocaluser, vtmuser, vtmlocaladmin and vtmadmin of the operating system. Afterwards, only root can use the
- * library. Only root can call this function.
+ * Removes the access to the installed files that AddGroupPrivileges() has given to the management groups. Afterwards,
+ * only root can use the library. Only root can call this function.
  *
  * The call can be repeated after a failure. If other processes are changing the access or the settings of this
  * software, the call waits for them, at most a minute.
  *
- * @return RM_STATUS_OK if the groups have no access any more;
+ * @return RM_STATUS_OK if the groups have no access any more, except to two lock files that contain no data;
  *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of these groups;
  *         RM_STATUS_ERROR_WRITING_FILE if the caller is not root, or if a group may still have access.
  */
