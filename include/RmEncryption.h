@@ -1,18 +1,20 @@
 /**
  * @file
- * Encrypted LUNs, their keys and their key managers.
+ * Encrypted LUNs of this host, their keys and their key managers.
  *
- * An external encryption library does the work: /usr/local/lib/libsealClient.so, which is not a part of this software.
- * Some names in this header call it RizSec. Call RM_LoadRizSecLibrary() before all other functions of this header.
+ * To use these functions, you need the documentation of the encryption library, which does the work. This library is
+ * /usr/local/lib/libsealClient.so, and not a part of this software. Some names in this header call it RizSec. The
+ * functions only pass their arguments on to it, and return its results. So only its documentation says:
+ * - which key and which adapter encrypt a LUN: no function takes a LUN together with a key or an adapter;
+ * - which port belongs to a name that RM_ListEAdapters() lists;
+ * - what happens to the data of a LUN, whether programs can use the LUN in the meantime, and how long a call takes;
+ * - what the members `value`, `values` and `text` of the records below mean.
  *
- * The functions only pass their arguments on to the encryption library, and return its results. So you also need the
- * documentation of the encryption library. It says what happens to the data of a LUN, whether programs can use the LUN
- * in the meantime, and how long a call takes.
+ * All functions run on this host. They ignore `host` and `port`, which can be all zeros: a call with the address of
+ * another host changes the LUNs of this host.
  *
- * All functions run on this host. The parameters `host` and `port` have no effect, and can be all zeros.
- *
- * Call these functions from one thread at a time, because the encryption library has only one status for the whole
- * process.
+ * Call RM_LoadRizSecLibrary() before all other functions. Call the functions from one thread at a time, because the
+ * encryption library has only one status for the whole process.
  *
  * # Terms
  *
@@ -20,8 +22,7 @@
  * - A key is the secret number that encrypts the data. Functions select a key by its name, and never show the number.
  * - A key manager stores keys, usually on a server. A key manager client is the part of the encryption library that
  *   connects to one kind of key manager. One client is selected at a time.
- * - A migration is an operation on an encrypted LUN. It continues in the background after the call that starts it. Only
- *   the documentation of the encryption library says what it does with the data of the LUN.
+ * - A migration is an operation on an encrypted LUN. It continues in the background after the call that starts it.
  * - A policy is a set of rules that says what is encrypted, and how.
  * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12 (see
  *   RM_SetCryptoParams()).
@@ -53,7 +54,7 @@
 #define RM_RIZSEC_INFO_TEXT_SIZE 268
 #define RM_SERVER_KEY_NAME_SIZE 1025
 
-/* An adapter that can encrypt data. Only the documentation of the encryption library explains `value` and `text`. */
+/* An adapter that can encrypt data. */
 typedef struct RM_EAdapter {
     char name[1024];
     uint32_t value;
@@ -63,15 +64,13 @@ typedef struct RM_EAdapter {
 typedef char RM_ELunName[128];
 typedef char RM_KeyManagerName[RM_KEY_MANAGER_TEXT_SIZE];
 
-/* An entry in the description of an encrypted LUN: a name, and two numbers. Only the documentation of the encryption
- * library explains them. */
+/* An entry in the description of an encrypted LUN. */
 typedef struct RM_ELunEntry {
     uint64_t values[2];
     RM_ELunName name;
 } RM_ELunEntry;
 
-/* The description of an encrypted LUN. Only the documentation of the encryption library explains `value`, `text`,
- * `values` and the entries. */
+/* The description of an encrypted LUN. */
 typedef struct RM_ELunInfo {
     uint32_t value;
     char text[256];
@@ -113,7 +112,7 @@ typedef struct RM_ServerKeyAttribute {
     char value[448];
 } RM_ServerKeyAttribute;
 
-/* Three numbers that describe the encryption library. Only its documentation explains them. */
+/* Three numbers that describe the encryption library. */
 typedef struct RM_RizSecInfo {
     uint32_t values[3];
 } RM_RizSecInfo;
@@ -139,8 +138,11 @@ static_assert(sizeof(RM_EAdapter) == 1284 && sizeof(RM_ELunEntry) == 144 && offs
 RM_API RM_STATUS RM_LoadRizSecLibrary(void);
 
 /**
- * Tells the encryption library that this process does not use it any more. Call RM_LoadRizSecLibrary() before you use
- * it again.
+ * Tells the encryption library that this process does not use it any more. This can also end its use by other parts of
+ * the program, because the calls of RM_LoadRizSecLibrary() are not counted.
+ *
+ * Call RM_LoadRizSecLibrary() before you use the encryption library again. Other calls are not refused in the meantime,
+ * but only the documentation of the encryption library says what they do.
  *
  * A program can also end without this call. If encrypted LUNs are in use, read the documentation of the encryption
  * library before the call. Only this documentation says whether programs can still use these LUNs afterwards, and
@@ -175,8 +177,7 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  * @param count The capacity of `adapters` before the call, at least 1. Receives the number of entries.
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. Repeat the call with an array for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -209,8 +210,7 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  * @param count The capacity of `luns` before the call, at least 1. Receives the number of entries.
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. Repeat the call with an array for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -230,8 +230,7 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  *        sizeof(RM_ELunEntry) for each entry. `count` is the capacity of `entries` before the call, at least 1, and the
  *        number of entries after it.
  * @return RM_STATUS_OK if the record is complete;
- *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. Repeat the call with space for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long, `info` is null, or its `count` is 0;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -247,12 +246,11 @@ RM_API RM_STATUS RM_GetELunInformation(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
 
 /**
- * Provisions a LUN: makes it an encrypted LUN.
+ * Provisions a LUN of this host, even if `host` is the address of another host: makes it an encrypted LUN.
  *
  * Save the data of the LUN before the call, because the call may erase them. Only the documentation of the encryption
  * library says whether it does.
  *
- * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters. The encryption library defines the form of these names, and its
  *        documentation describes it. RM_ListELuns() shows the names of LUNs that are already encrypted.
  * @return RM_STATUS_OK if the LUN has been provisioned;
@@ -268,12 +266,12 @@ RM_API RM_STATUS RM_ProvisionELun(HBA_NAME host, HBA_NAME port, const char* lun)
 RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
 
 /**
- * Reverses RM_ProvisionELun(): makes an encrypted LUN a normal LUN again.
+ * Makes an encrypted LUN of this host a normal LUN again, even if `host` is the address of another host. This reverses
+ * RM_ProvisionELun().
  *
  * Save the data of the LUN before the call, because they may be lost. Only the documentation of the encryption library
  * says whether the call decrypts them.
  *
- * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN is no longer encrypted;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -290,9 +288,9 @@ RM_API RM_STATUS RM_UnprovisionELun(HBA_NAME host, HBA_NAME port, const char* lu
 RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
 
 /**
- * Shreds an encrypted LUN, so that nobody can read its data any more.
+ * Shreds an encrypted LUN of this host, even if `host` is the address of another host. Nobody can read the data of the
+ * LUN any more.
  *
- * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been shredded;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -314,7 +312,8 @@ RM_API RM_STATUS LRM_ShredELun(const char* lun);
  * use this call without this documentation.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, at most 127 characters. Null or an empty name is
+ *        passed on as "no LUN": only the documentation of the encryption library says what this means.
  * @param association The text for the LUN.
  * @return RM_STATUS_OK if the encryption library has accepted the text;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, or `association` is null or empty;
@@ -322,10 +321,7 @@ RM_API RM_STATUS LRM_ShredELun(const char* lun);
  */
 RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
-/**
- * Associates an encrypted LUN with a text, like RM_AssociateELun() without `host` and `port`. The documentation of the
- * encryption library says what the text must contain.
- */
+/** Associates an encrypted LUN with a text, like RM_AssociateELun() without `host` and `port`. */
 RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 
 /**
@@ -350,13 +346,12 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
 /* ---- Migrations of encrypted LUNs ---- */
 
 /**
- * Starts the migration of an encrypted LUN. The call does not wait for its end: RM_GetELunMigrationStatus() reads its
- * state.
+ * Starts the migration of an encrypted LUN of this host, even if `host` is the address of another host. The call does
+ * not wait for its end: RM_GetELunMigrationStatus() reads its state.
  *
  * Only the documentation of the encryption library says what a migration does with the data of the LUN, for example
  * whether it encrypts or decrypts them. Do not use this call without this documentation.
  *
- * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been started;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -374,8 +369,7 @@ RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 
 /**
- * Pauses the migration of an encrypted LUN, until you call RM_ResumeELunMigration(). The documentation of the
- * encryption library says what a migration does with the data of the LUN.
+ * Pauses the migration of an encrypted LUN, until you call RM_ResumeELunMigration().
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -385,17 +379,11 @@ RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_PauseELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/**
- * Pauses the migration of an encrypted LUN, like RM_PauseELunMigration() without `host` and `port`. The documentation
- * of the encryption library says what a migration does with the data of the LUN.
- *
- * @param lun The name of the LUN, as RM_ListELuns() lists it.
- */
+/** Pauses the migration of an encrypted LUN, like RM_PauseELunMigration() without `host` and `port`. */
 RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
 
 /**
- * Continues the migration of an encrypted LUN, which RM_PauseELunMigration() has paused. The documentation of the
- * encryption library says what a migration does with the data of the LUN.
+ * Continues the migration of an encrypted LUN, which RM_PauseELunMigration() has paused.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -405,17 +393,11 @@ RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_ResumeELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/**
- * Continues the migration of an encrypted LUN, like RM_ResumeELunMigration() without `host` and `port`. The
- * documentation of the encryption library says what a migration does with the data of the LUN.
- *
- * @param lun The name of the LUN, as RM_ListELuns() lists it.
- */
+/** Continues the migration of an encrypted LUN, like RM_ResumeELunMigration() without `host` and `port`. */
 RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 
 /**
- * Stops the migration of an encrypted LUN. The documentation of the encryption library says what a migration does with
- * the data of the LUN.
+ * Stops the migration of an encrypted LUN.
  *
  * To continue the migration later, call RM_PauseELunMigration() instead. Before you stop a migration, read in the
  * documentation whether it can be started again, and whether the data of the LUN can still be read.
@@ -429,10 +411,8 @@ RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 RM_API RM_STATUS RM_StopELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
 /**
- * Stops the migration of an encrypted LUN, like RM_StopELunMigration() without `host` and `port`. The documentation of
- * the encryption library says what a migration does with the data of the LUN.
- *
- * @param lun The name of the LUN, as RM_ListELuns() lists it.
+ * Stops the migration of an encrypted LUN, like RM_StopELunMigration() without `host` and `port`. Before the call, read
+ * in the documentation of the encryption library whether the data of the LUN can still be read afterwards.
  */
 RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 
@@ -447,8 +427,7 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
  *        the encryption library explains the numbers in the state, for example which of them shows that the migration
  *        has finished.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. Repeat the call with an array for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, another pointer is null, or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -471,15 +450,12 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
  * @param modes An array that receives the numbers of the modes (see RM_SetCryptoParams()).
  *
- *        The call reports some modes with the number of a similar mode: mode 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7,
- *        and 12 as 8. So if the list contains 1, the encryption library supports mode 1 or mode 3. Only its
- *        documentation says which.
+ *        The call reports some modes with the number of a similar mode (see RM_GetCryptoParams()).
  *
  *        If the encryption library supports a mode that has no number, the call leaves its entry unchanged. So fill the
  *        array with -1 before the call, and then ignore each entry that is still -1.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. Repeat the call with an array for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -548,8 +524,7 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  * @param count The capacity of `clients` before the call, at least 1. Receives the number of entries.
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. Repeat the call with an array for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -621,10 +596,7 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
  */
 RM_API RM_STATUS RM_ConfigureKeyManagerClient(HBA_NAME host, HBA_NAME port, const char* parameters);
 
-/**
- * Configures the key manager client that RM_SelectKeyManagerClient() has selected, like RM_ConfigureKeyManagerClient()
- * without `host` and `port`. The documentation of the encryption library describes the format of `parameters`.
- */
+/** Configures the selected key manager client, like RM_ConfigureKeyManagerClient() without `host` and `port`. */
 RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 
 /**
@@ -661,10 +633,7 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
  */
 RM_API RM_STATUS RM_InitializeKeyManagerClient(HBA_NAME host, HBA_NAME port);
 
-/**
- * Initializes the selected key manager client, like RM_InitializeKeyManagerClient() without `host` and `port`. The
- * documentation of the encryption library says when a client must be initialized.
- */
+/** Initializes the selected key manager client, like RM_InitializeKeyManagerClient() without `host` and `port`. */
 RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 
 /* ---- Policies and keys ---- */
@@ -680,10 +649,7 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
  */
 RM_API RM_STATUS RM_ApplyPolicy(HBA_NAME host, HBA_NAME port, const char* policy);
 
-/**
- * Applies an encryption policy, like RM_ApplyPolicy() without `host` and `port`. The documentation of the encryption
- * library describes the format of `policy`.
- */
+/** Applies an encryption policy, like RM_ApplyPolicy() without `host` and `port`. */
 RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
 
 /**
@@ -738,10 +704,7 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
  */
 RM_API RM_STATUS RM_InstallServerKeys(HBA_NAME host, HBA_NAME port, const char* keys);
 
-/**
- * Installs keys that were created elsewhere, like RM_InstallServerKeys() without `host` and `port`. The documentation
- * of the encryption library describes the format of `keys`.
- */
+/** Installs keys that were created elsewhere, like RM_InstallServerKeys() without `host` and `port`. */
 RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
 
 /**
@@ -751,8 +714,7 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
  * @param count The capacity of `keys` before the call, at least 1. Receives the number of entries.
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. Repeat the call with an array for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -769,8 +731,7 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
  * @param count The capacity of `attributes` before the call, at least 1. Receives the number of entries.
  * @param attributes An array that receives the names and the values of the attributes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity. Until this succeeds, most other functions do nothing (see RmEncryption.h);
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. Repeat the call with an array for `count` entries;
  *         RM_STATUS_ERROR_PARAM_VALUE if `key` is null, empty or too long, another pointer is null, or `count` is less
  *         than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
