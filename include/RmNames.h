@@ -178,7 +178,8 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * @param status Receives details, a value of RM_WWN_STATUS. After a failure, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT
  *        means that the volatile names could not be removed. In spite of the name of this value, the port will then use
  *        them after the reboot, too. Repeat the same call.
- * @return RM_STATUS_OK if the port will use the restored names after the restart;
+ * @return RM_STATUS_OK if the port will use the restored names after the restart, or if nothing changes because `kind`
+ *         has another value, such as WWN_READ_FACTORY;
  *         RM_STATUS_ERROR_REGION_UNREADABLE if the non-volatile names cannot be read. WWN_RESTORE_FACTORY is still
  *         possible, but can give the port another WWPN;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of the host would have the same WWPN after the restart, or if a
