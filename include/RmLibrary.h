@@ -5,7 +5,8 @@
  * Functions of the library may also print messages on standard output, for example the reason of a failure.
  *
  * Only root can use the library, unless secure management is enabled (see docs/installing.md). If it is enabled, other
- * users reach the ports of this host through its management agent, at the address 127.0.0.1.
+ * users reach the ports of this host through its management agent, at the address 127.0.0.1. Keep the rights of
+ * root until RM_ExitLib(): without them, calls can read incomplete data, and return RM_STATUS_OK nevertheless.
  */
 #ifndef RM_LIBRARY_H
 #define RM_LIBRARY_H
@@ -20,7 +21,8 @@
  * the library.
  *
  * The process keeps the ports that it has found until it ends, even if the library is stopped and started again. So
- * restart the process if a port is missing, or if you change an adapter.
+ * restart the process if a port is missing, or if you change an adapter. Also restart the discovery daemon (see
+ * hbadisc.h).
  *
  * After RM_STATUS_ERROR, the library may be running nevertheless. To find out, call RM_InitLib() again:
  * - If this call returns RM_STATUS_OK, the library is running, but cannot use some or all ports of this host. Both
@@ -119,8 +121,7 @@ RM_API RM_STATUS RM_GetVersion(uint32_t type, char* text, uint32_t* size);
 RM_API RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* build);
 
 /**
- * Reads the version of the driver library (libkdl) on this host. The driver library is always present, because this
- * library cannot be loaded without it.
+ * Reads the version of the driver library (libkdl) on this host.
  *
  * @param text Receives the version, or an empty text if the driver library does not report its version. The buffer
  *        needs 64 bytes.
@@ -129,8 +130,7 @@ RM_API RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uin
 RM_API RM_STATUS RM_GetKdlLibVer(char* text);
 
 /**
- * Reads the version of the management service for converged adapters. This platform does not have the service, so the
- * version is always empty.
+ * Reads the version of the management service for converged adapters, which this platform does not have.
  *
  * @param text Receives an empty string.
  * @param size Size of `text` in bytes, at least 1.

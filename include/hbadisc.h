@@ -8,7 +8,8 @@
  *   call that needs the daemon starts it if none is running, which can take some minutes. If the daemon ends, the
  *   callback receives nothing until a program makes such a call. So a program that only waits for changes must call
  *   HBADisc_StartDiscoveryCycle() regularly, for example every 5 minutes. The daemon replies only to root and, if
- *   secure management is enabled, to members of the management groups (see AddGroupPrivileges()).
+ *   secure management is enabled, to members of the management groups (see AddGroupPrivileges()). After a change of
+ *   adapters, end the daemon with `kill $(cat /run/varezuderozuv.pid)`, because it does not find new local ports.
  *
  * How to use discovery:
  * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
@@ -91,12 +92,8 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
 #define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu /* as oobInterval of HBADisc_StartupEx(): no out-of-band discovery */
 
 /**
- * Starts discovery, which searches for the adapter ports of this host and of remote hosts.
- *
- * Two libraries have this function:
- * - libportscan searches for the ports itself. The list of ports is empty until the first search has ended.
- * - libdaruzirurazed gets the ports from the discovery daemon. The list of ports is empty if the daemon has just
- *   started.
+ * Starts discovery, which searches for the adapter ports of this host and of remote hosts. The list of ports is empty
+ * until the first search has ended. With libdaruzirurazed, this is the first search of the daemon.
  *
  * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
  *        run only on request, except for the first one. 1 to 4 are too short, and mean the default, which is 90. The

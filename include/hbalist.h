@@ -6,8 +6,9 @@
  * reports which port has changed, and the kind of the change (see HbaListEvent). It does not report the former values,
  * so keep a copy of those that you want to compare.
  *
- * hbadisc.h explains discovery, its two kinds of cycles (in band and out of band), the host list, and who may use the
- * daemon.
+ * hbadisc.h explains discovery, its two kinds of cycles (in band and out of band), the host list, who may use the
+ * daemon, and when to end it. A link failure that ends before the next cycle is not reported, but increases the counter
+ * LinkTransitions (see RM_GetPortStatistics()).
  *
  * How to use the library:
  * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
