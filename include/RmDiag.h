@@ -39,9 +39,9 @@
  *
  * # After a program was killed
  *
- * If a program is killed during a test or a dump, or ends by _exit(), a port of this host can stay out of service: then
- * the disks behind the port cannot be reached. So call RM_GetPortAttributes() for each port of this host when the
- * program starts again. This call brings the port back into service. RM_InitLib() alone does not.
+ * If a program is killed or ends by _exit() while it tests, dumps, resets or enables a port of this host, the port can
+ * stay out of service: then the disks behind it cannot be reached. So call RM_GetPortAttributes() for each port of this
+ * host when the program starts again. This call brings the port back into service. RM_InitLib() alone does not.
  *
  * Tests on a remote host continue. Store their handles in a file, so that the program can later cancel the tests with
  * RM_DiagCancelDiagnostic(). To end an infinite test without its handle, restart the management agent of the remote

@@ -2,7 +2,8 @@
  * @file
  * Resetting a port, and taking it out of service.
  *
- * RmHost.h explains the parameters `host` and `port`, and the failures that most functions share.
+ * RmHost.h explains the parameters `host` and `port`, and the failures that most functions share. RmDiag.h says what to
+ * do if a program was killed while it reset a port or put it back into service.
  */
 #ifndef RM_PORT_CONTROL_H
 #define RM_PORT_CONTROL_H
