@@ -348,9 +348,9 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port. With SET_PARAM_GLOBAL, any port of the host that has the parameter will do.
- * @param request The name and the new value, as in "lun-queue-depth=30" or "lun-queue-depth=0x1e" (with a small x). The
- *        names and their limits are in the list of RM_GetDriverParams(). With SET_PARAM_GLOBAL, you can change these
- *        parameters and those in the list of RM_GetDriverParamsGlobal().
+ * @param request The name and the new value, as in "nodev-tmo=30" or "nodev-tmo=0x1e" (with a small x). Text after the
+ *        number is ignored: "nodev-tmo=3O" sets 3. The names and their limits are in the list of RM_GetDriverParams().
+ *        With SET_PARAM_GLOBAL, you can also change the parameters in the list of RM_GetDriverParamsGlobal().
  * @param flags Which ports are changed, and for how long:
  *        - 0 changes only `port`, until the driver is loaded again.
  *        - SET_PARAM_GLOBAL changes all ports of the host, until the driver is loaded again.
@@ -375,7 +375,7 @@ RM_API RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* req
 /**
  * Changes a driver parameter of one port or of all ports of this host, like RM_SetDriverParam().
  *
- * @param request The name and the new value, as in "lun-queue-depth=30".
+ * @param request The name and the new value, as in "nodev-tmo=30".
  * @param flags 0 changes only `port`, and SET_PARAM_GLOBAL all ports, until the driver is loaded again.
  *        SET_PARAM_GLOBAL | SET_PARAM_PERMANENT changes all ports, and keeps the change.
  */
