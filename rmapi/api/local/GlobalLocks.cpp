@@ -10,9 +10,13 @@ static RM_STATUS convertSemaphoreResultToRmStatus(int result)
 
 RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle)
 {
+    if (!handle)
+        return RM_STATUS_ERROR;
+    // A handle is a file descriptor. If the caller ignores a failure, RM_GetGlobalLock() must not lock another file of
+    // the program, such as its standard input.
+    *handle = -1;
     constexpr int UNUSED = 0;  // RM_createSemaphore() ignores its first argument
-    return name && handle ? convertSemaphoreResultToRmStatus(RM_createSemaphore(UNUSED, name, handle))
-                          : RM_STATUS_ERROR;
+    return name ? convertSemaphoreResultToRmStatus(RM_createSemaphore(UNUSED, name, handle)) : RM_STATUS_ERROR;
 }
 
 RM_STATUS RM_GetGlobalLock(int32_t handle)

@@ -208,6 +208,16 @@ TEST_F(Library, HoldsNamedLockUntilItIsReleased)
         EXPECT_EQ(RM_CloseGlobalLock(handle), RM_STATUS_OK);
         EXPECT_EQ(RM_ReleaseGlobalLock(handle), RM_STATUS_ERROR);
     }
+}
 
-    EXPECT_EQ(RM_OpenGlobalLock("no/such/place", &firstHandle), RM_STATUS_ERROR);
+TEST_F(Library, NamedLockThatCannotBeOpenedCannotBeAcquired)
+{
+    // Before the call, the variable contains the descriptor of an open file, as 0 does in most programs.
+    ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
+    int32_t openFile = -1;
+    ASSERT_EQ(RM_OpenGlobalLock(HOST_LIST_LOCK, &openFile), RM_STATUS_OK);
+    int32_t handle = openFile;
+    EXPECT_EQ(RM_OpenGlobalLock("no/such/place", &handle), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_GetGlobalLock(handle), RM_STATUS_ERROR) << "the lock must not be a different file";
+    EXPECT_EQ(RM_CloseGlobalLock(openFile), RM_STATUS_OK);
 }
