@@ -289,7 +289,8 @@ enum RM_DownloadFlag {
  * @param flags Pass 0 to wait for the result. With DOWNLOAD_NO_WAIT, the call waits for a remote host only 30 seconds,
  *        and returns RM_STATUS_ERROR_OOB_TIMEOUT if the download is still running.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is on the adapter, but does not run yet. Reboot the host;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is on the adapter, but does not run yet. Reboot the host,
+ *         or try a reset first (see ResetNeededState in RmAttributes.h);
  *         RM_STATUS_CHANGES_WAIT if the new firmware runs, but earlier changes of settings need RM_ResetHBA();
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;

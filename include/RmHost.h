@@ -27,8 +27,8 @@
  * # Older and newer adapters
  *
  * "Newer" Fibre Channel adapters are those that use SLI-4, the fourth version of the interface between driver and
- * firmware. For their ports, RM_GetHBAFeature() reads 1 for FEATURE_IS_SLI4_FC_ADAPTER. All others are "older"
- * adapters.
+ * firmware. For their ports, RM_GetHBAFeature() reads 1 for FEATURE_IS_SLI4_FC_ADAPTER. All other Fibre Channel
+ * adapters are "older". Converged adapters are neither.
  *
  * # Common failures
  *
