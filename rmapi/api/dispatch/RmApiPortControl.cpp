@@ -126,8 +126,7 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
     trace(TRACE_ENTRY, "RM_SetPortEnabled:");
     const RM_STATUS status = Call(host, port, enable, activation)
                                  .runLocalRemoteOrCim(LRM_SetPortEnabled, RRM_SetPortEnabled, CIM_SetPortEnabled);
-    const bool isToBeEnabled = uint8_t(enable) != 0;  // the request contains only the lowest byte of `enable`
-    return canMeanLostReply(status) ? waitForPortSettingAfterLostReply(host, port, isToBeEnabled, activation, status)
+    return canMeanLostReply(status) ? waitForPortSettingAfterLostReply(host, port, enable != 0, activation, status)
                                     : status;
 }
 

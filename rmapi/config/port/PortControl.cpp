@@ -217,6 +217,5 @@ RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     *activation = 0;  // this value means that nothing has changed
     const auto setEnabled = hasFeature(port, FEATURE_CNA) ? setConvergedPortEnabled : setFcPortEnabled;
-    const uint8_t lowestByte = uint8_t(enable);  // the other bytes have no meaning
-    return setEnabled(port, lowestByte != 0, activation);
+    return setEnabled(port, enable != 0, activation);
 }

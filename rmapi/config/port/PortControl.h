@@ -4,7 +4,8 @@
 #include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// Implements RM_SetPortEnabled() for a local port (see RmPortControl.h). Only the lowest byte of `enable` is used.
+// Implements RM_SetPortEnabled() for a local port (see RmPortControl.h). Each value of `enable`
+// except for 0 enables the port.
 RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
 // Reads the state of a port: a state of the HBA API, or an additional state of this library (RM_PortStateValue).
 // `state` receives 0 if the state cannot be read.

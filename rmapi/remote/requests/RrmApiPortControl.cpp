@@ -42,8 +42,9 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
 {
     constexpr uint32_t ENABLE = 8;      // offset in the payload of the request
     constexpr uint32_t ACTIVATION = 8;  // offset in the payload of the reply
-    // Only the lowest byte of `enable` is sent. This is sufficient for the valid values, 0 and 1.
-    return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
+    // Agents can ignore all bytes except the lowest one. They would then take a port out of service for the value 256.
+    const uint32_t zeroOrOne = enable != 0;
+    return Request(PORT_ENABLED, host, port).writeWord(ENABLE, zeroOrOne).readWord(ACTIVATION, activation);
 }
 
 // Checks whether the agent of the host can be reached.

@@ -79,8 +79,8 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
         sim::Port& port = dataPort(kind);
         uint8_t activation;
 
-        // Only the lowest byte of `enable` is used, and each value except for 0 enables the port.
-        constexpr int DISABLE_WITH_UNUSED_BIT = 0x100, OTHER_VALUE = 7;
+        // Each value except for 0 enables the port, also if its lowest byte is 0.
+        constexpr int LOWEST_BYTE_ZERO = 0x100;
         const struct {
             const char* title;
             int enable;
@@ -90,8 +90,7 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
             {"enable an enabled port", ENABLE, ALREADY_SET, HBA_PORTSTATE_ONLINE},
             {"disable", DISABLE, PARAM_AFTER_RESET, FC_PORT_ONLINE_PERSIST_DOWN},
             {"disable again", DISABLE, ALREADY_SET, FC_PORT_ONLINE_PERSIST_DOWN},
-            {"unused bit", DISABLE_WITH_UNUSED_BIT, ALREADY_SET, FC_PORT_ONLINE_PERSIST_DOWN},
-            {"enable with another value", OTHER_VALUE, PARAM_AT_ONCE, HBA_PORTSTATE_ONLINE},
+            {"enable with another value", LOWEST_BYTE_ZERO, PARAM_AT_ONCE, HBA_PORTSTATE_ONLINE},
             {"disable for the resets below", DISABLE, PARAM_AFTER_RESET, FC_PORT_ONLINE_PERSIST_DOWN},
         };
         for (const auto& step : steps) {

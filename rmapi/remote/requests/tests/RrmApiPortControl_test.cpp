@@ -40,8 +40,10 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
         {[&] { return RRM_ResetHBA(host, PORT, 1); }, opcodes::RESET, formatWord(1) + portAndHost},
         // This request contains only a value for the agent, and no names.
         {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, READ_STATUS, unusedWord + formatWord(0x01020304)},
-        // Only the lowest byte of 0x101 is sent.
-        {[&] { return RRM_SetPortEnabled(host, PORT, 0x101, &activation); }, opcodes::SET_PORT_ENABLED,
+        // All values except 0 are sent as 1, also if their lowest byte is 0.
+        {[&] { return RRM_SetPortEnabled(host, PORT, 0, &activation); }, opcodes::SET_PORT_ENABLED,
+         unusedWord + formatWord(0) + portAndHost},
+        {[&] { return RRM_SetPortEnabled(host, PORT, 0x100, &activation); }, opcodes::SET_PORT_ENABLED,
          unusedWord + formatWord(1) + portAndHost},
         {[&] { return RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion); },
          opcodes::DRIVER_LIBRARY_VERSION, formatZeros(16)},
