@@ -147,6 +147,14 @@ RM_STATUS RRM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_
     return MultipathRequest(DELETE_ROUTE, host, port).writeRecordAsWords(FIRST_ID, route).sendAndReadStatus();
 }
 
+// Reduces the number of paths in the set to the number of slots. The remote driver stores any number that it receives,
+// but callers use this number as the limit of a loop over the slots. The record may not be aligned.
+static void limitPathCountToSlots(mplRouteControl* control)
+{
+    uint8_t* const pathCount = reinterpret_cast<uint8_t*>(control) + offsetof(mplRouteControl, set.pathCount);
+    storeLe(pathCount, std::min<uint32_t>(loadLe<uint32_t>(pathCount), MPL_MAX_PATHS));
+}
+
 // Reads how a route uses its paths.
 RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                  _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
@@ -159,7 +167,10 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
     uint32_t type = 0;
     request.writeRecordAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
     request.markFailedUnless(getRouteControlSizeForType(type) <= size, RM_STATUS_ERROR_BAD_DATA);
-    return request.readReply(FIRST_FIELD, control, getRouteControlSizeForType(type));
+    request.readReply(FIRST_FIELD, control, getRouteControlSizeForType(type));
+    if (request.status() == RM_STATUS_OK && type == MPL_CONTROL_PATH_SET)
+        limitPathCountToSlots(control);
+    return request.status();
 }
 
 // Changes how a route uses its paths.

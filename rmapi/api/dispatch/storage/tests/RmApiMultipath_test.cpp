@@ -148,6 +148,12 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control))
         << "the record that was written must be read again";
 
+    // The driver also stores a set that counts more paths than it has slots.
+    control.set.pathCount = MPL_MAX_PATHS + 1;
+    EXPECT_EQ(RM_mplSetRouteControl(host, name, &route, &control), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, sizeof readControl), RM_STATUS_OK);
+    EXPECT_EQ(readControl.set.pathCount, MPL_MAX_PATHS) << "callers must not read behind the last slot";
+
     // Change the state of path 38, and read its status. The last value of the status is 109 for path 0, 209 for path 1,
     // and so on.
     constexpr uint32_t CHANGE_STATE = 1, NEW_STATE = 5, LAST_VALUE_OF_PATH_38 = 3909;
