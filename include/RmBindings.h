@@ -159,8 +159,7 @@ RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param value 3 to create such bindings, 0 to create none. The remote host defines these numbers. The meaning of other
- *        numbers is not documented.
+ * @param value 3 to create such bindings, 0 to create none.
  * @return RM_STATUS_OK if the remote host has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host refuses the change;
@@ -185,7 +184,7 @@ RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
  *     number, remove that binding first. */
 typedef RM_NodeInfo RM_BindingList;
 
-/* What RM_SetPersistentBinding() does with new bindings. Use one bit or both: other values can have no effect. */
+/* What RM_SetPersistentBinding() does with new bindings. Use one bit or both. */
 #define BIND_STORED 0x1u /* store them for the next time that the driver is loaded */
 #define BIND_NOW 0x2u    /* add them to the running driver, which forgets them when it is unloaded */
 
@@ -217,10 +216,11 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
- *        running driver, which forgets them when it is unloaded. No call can remove them earlier. BIND_NOW only helps
- *        targets without a SCSI target number: all others keep their numbers. BIND_STORED | BIND_NOW does both: a
- *        binding that the running driver refuses is stored nevertheless.
+ * @param mode BIND_STORED, BIND_NOW or both. Never pass BINDINGS_CONFIGURED: the call then stores nothing, but returns
+ *        RM_STATUS_OK. BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them
+ *        to the running driver, which forgets them when it is unloaded. No call can remove them earlier. BIND_NOW only
+ *        helps targets without a SCSI target number: all others keep their numbers. With both, a binding that the
+ *        running driver refuses is stored nevertheless.
  * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. Set these
  *        fields of each entry, and all others to 0:
  *        - `Type`: NODE_BY_WWPN, NODE_BY_WWNN or NODE_BY_D_ID, preferably the method that RM_GetBindingSupport() reads.

@@ -1377,7 +1377,7 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  * @param tag The attribute: ForcedLinkSpeed or FecEnabled for newer Fibre Channel adapters (with SLI-4); VNTagState,
  *        PfcThrottleState, SriovState, IscsiBootBiosState or VepaState for converged adapters (see RmAttributes.h).
  * @param value The new value. Its type depends on `tag`:
- *        - ForcedLinkSpeed: the text "Auto", or a speed in the form "16 Gbit/sec". The attribute PortSupportedSpeed of
+ *        - ForcedLinkSpeed: "Auto Detect", or a speed in the form "16 Gbit/sec". The attribute PortSupportedSpeed of
  *          RM_GetPortAttributes() says which speeds the port has. Set no other speed: the call can accept it, but the
  *          link may then stay down. To be sure that the port uses the new speed, reset it (see RM_ResetHBA()). For a
  *          converged adapter, use RM_SetPhyPortSpeedSettings() instead (see RmCna.h).

@@ -85,9 +85,9 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * @param port WWPN of the port.
  * @param target WWPN of the target that has the LUNs, as RM_GetAllNodeInfo() lists it. For all LUNs behind the port,
  *        pass any of its targets.
- * @param scope Selects one of the two lists of masks that the remote host keeps. The host defines what each list is
- *        for. If you do not know this, change both lists. The host also defines their numbers. So test 0, 1 and 2 with
- *        a LUN that is not in use: RM_GetLunList() shows which list has changed.
+ * @param scope Selects one of the two lists of masks that the remote host keeps. Change both, unless you know what each
+ *        list is for. Try 2 for the first list, and 1 for the second. The host defines these numbers, so check with
+ *        RM_GetLunList() which list has changed.
  * @param firstLun Number of the first LUN. Pass 0 if `operation` concerns all LUNs.
  * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. If `operation` concerns all LUNs, pass 0
  *        to mask them, or 1 to unmask them.
@@ -95,6 +95,8 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  *        - RM_MASKFLAG_MASK_LUN, RM_MASKFLAG_UNMASK_LUN: `count` LUNs of the target, from `firstLun` on.
  *        - RM_MASKFLAG_MASK_TARGET, RM_MASKFLAG_UNMASK_TARGET: all LUNs of the target.
  *        - RM_MASKFLAG_MASK_HBA, RM_MASKFLAG_UNMASK_HBA: all LUNs behind the port.
+ *
+ *        Masking or unmasking all LUNs can erase the masks of single LUNs and targets. Set those again afterwards.
  * @return RM_STATUS_OK if the masks have been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `operation` is unknown, or `firstLun` or `count` is out of range;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -112,8 +114,7 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
  * Reads the mask that hides all LUNs behind a port of a remote host from the operating system of that host.
  * RM_SetLunMask() changes this mask with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
  *
- * A remote host has two such masks, which can differ. The remote host defines what each mask is for, and which `scope`
- * of RM_SetLunMask() changes it. So read both masks, also to see the effect of a change.
+ * A remote host has two such masks, which can differ. So read both masks, also to see the effect of a change.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
@@ -133,8 +134,7 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  * Reads the mask that hides all LUNs of a target from the operating system of a remote host. RM_SetLunMask() changes
  * this mask with RM_MASKFLAG_MASK_TARGET and RM_MASKFLAG_UNMASK_TARGET.
  *
- * A remote host has two such masks, which can differ. The remote host defines what each mask is for, and which `scope`
- * of RM_SetLunMask() changes it. So read both masks, also to see the effect of a change.
+ * A remote host has two such masks, which can differ. So read both masks, also to see the effect of a change.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.

@@ -67,7 +67,7 @@ enum RM_MplIdType {
 typedef struct _RM_MPL_DEVICE_ID {
     uint16_t idType;   /* RM_MplIdType */
     uint16_t idFormat; /* only for MPL_ID_NAME and MPL_ID_NAME_2: MPL_ID_BINARY, or another number for a text */
-    uint16_t idLength; /* only for binary data: number of bytes in `value` */
+    uint16_t idLength; /* only for binary data: number of bytes in `value`; treat more than 64 as 64 */
     uint16_t reserved;
     uint8_t value[64];
 } _RM_MPL_DEVICE_ID, mplIdentifier;
@@ -536,8 +536,8 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. The multipath
- *        driver defines other states, and what the counters count. You need not set any field before the call.
+ * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and four counters. An enabled path
+ *        may not work: to check it, call RM_ScsiInquiry() with its port, target and LUN (see MPL_ID_FC_PATH).
  * @return RM_STATUS_OK if `status` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).

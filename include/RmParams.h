@@ -67,7 +67,8 @@ enum RM_ParamFlag {
     PARAM_GLOBAL = 0x8,   /* the parameter can be changed for all ports of the host together */
 };
 
-/* What makes a changed parameter of the firmware or of the driver take effect. */
+/* What makes a changed parameter of the firmware or of the driver take effect. The functions that read parameters can
+ * return the new value before that. So remember after a change what is still needed. */
 enum RM_ParamActivation {
     PARAM_ACTIVATION_UNKNOWN = 0,
     PARAM_AT_ONCE = 1,
@@ -221,7 +222,7 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
  *        the limits yourself: for FA-PWWN, 16G-FEC and DYNAMIC-DPORT, the call accepts 2 to 255, and sets 1. After the
  *        call, `activation` says what makes the change take effect (see RM_ParamActivation). Only CGN-MODE, the mode of
  *        congestion management, has other values here than RM_GetFwParams() reads. The list shows both:
- *        - 0: off. RM_GetFwParams() also reads 0.
+ *        - 0: off. RM_GetFwParams() also reads 0. CGN-DRV-RESPONSE and CGN-ACR keep their last values.
  *        - 1: the adapter reacts to congestion. RM_GetFwParams() reads 1, and 0 for CGN-DRV-RESPONSE.
  *        - 2, 3 and 4: the driver reacts, too, least with 2 and most with 4. RM_GetFwParams() reads 1, also for
  *          CGN-DRV-RESPONSE, and 0, 1 or 2 for CGN-ACR.
@@ -229,7 +230,7 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_INVALID_ARG if the value is not allowed, or if no parameter
  *         has this name;
- *         RM_STATUS_ERROR_SAME_VALUES if DYNAMIC-DPORT already has this value;
+ *         RM_STATUS_ERROR_SAME_VALUES, or 122 from a remote host, if DYNAMIC-DPORT already has this value;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have the parameter. CGN-DRV-RESPONSE and CGN-ACR
  *         cannot be changed on any port;
  *         or a common failure (see RmHost.h).
@@ -311,7 +312,7 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
 
 /**
  * Lists driver parameters that can be changed for all ports of a host together. The values are those with which the
- * driver will be loaded the next time. No function reads such a value for a parameter that is not in this list.
+ * driver will be loaded the next time, unless another file in /etc/modprobe.d also sets them.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the host. The list leaves out parameters that the adapter of this port does not have.
@@ -504,8 +505,7 @@ RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk
  *
  * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
- * @param id Receives the id of the type, from 0 to 255. The manufacturer of the adapter defines the ids: this library
- *        has no names for them.
+ * @param id Receives the id of the type, from 0 to 255. The manufacturer of the adapter defines the ids.
  * @return RM_STATUS_OK if the id has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to this host;
  *         another status code if the adapter does not report the id;

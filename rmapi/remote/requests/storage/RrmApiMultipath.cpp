@@ -147,8 +147,8 @@ RM_STATUS RRM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_
     return MultipathRequest(DELETE_ROUTE, host, port).writeRecordAsWords(FIRST_ID, route).sendAndReadStatus();
 }
 
-// Reduces the number of paths in the set to the number of slots. The remote driver stores any number that it receives,
-// but callers use this number as the limit of a loop over the slots. The record may not be aligned.
+// Reduces the number of paths in the set to the number of slots. RM_mplSetRouteControl() lets callers store any number,
+// but other callers use this number as the limit of a loop over the slots. The record may not be aligned.
 static void limitPathCountToSlots(mplRouteControl* control)
 {
     uint8_t* const pathCount = reinterpret_cast<uint8_t*>(control) + offsetof(mplRouteControl, set.pathCount);
