@@ -11,8 +11,8 @@
  *   Channel network. With FPMA, the forwarder assigns the MAC address of the port; with SPMA, the port has its own.
  * - The chip usually runs the operational image of its firmware. The golden image serves to repair it.
  *
- * If a port has no link, the functions for settings put the chip into maintenance mode while they read or write them.
- * This mode concerns both ports of the adapter.
+ * If a port has no link, the functions for settings put the chip into maintenance mode while they read or write them,
+ * and then always into normal mode. In maintenance mode, both ports of the adapter are out of service.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
@@ -67,7 +67,7 @@
 typedef struct ZozoviParams {
     uint32_t FwVersion;
     uint32_t ResetStatus;         /* the meaning of the values is not known */
-    uint32_t MaintStatus;         /* 0 in normal mode, 1 in maintenance mode */
+    uint32_t MaintStatus;         /* 0 in normal mode, 1 in maintenance mode. Always 1 if the port has no link */
     uint32_t FwType;              /* one of the ZOZOVI_FW constants */
     uint32_t DcxPresent;          /* 1 if the chip takes its settings from the switch automatically, otherwise 0 */
     uint32_t LogConfigSize;       /* in bytes */

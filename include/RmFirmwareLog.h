@@ -34,7 +34,7 @@
  *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running. A remote host reports this
  *         with another code;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log, or if another operation uses the port;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer. Increase its parameter ras-fwlog-buffsize;
  *         RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE if the capture is running, but the level
  *         cannot be stored;
@@ -90,7 +90,7 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log, or if another operation uses the port;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer. Increase its parameter ras-fwlog-buffsize;
  *         RM_STATUS_ERROR_CREATE_DUMP if the dump directory cannot be created;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be created;

@@ -15,7 +15,7 @@
 #include "RmTypes.h"
 
 #define RM_VPD_SIZE 1536    /* a buffer of this size is always large enough: use it for both functions below */
-#define RM_FRU_VPD_SIZE 256 /* with VPD_KIND_FRU, RM_GetVPDV2() refuses a smaller buffer */
+#define RM_FRU_VPD_SIZE 256 /* the size of FRU data without the zero that ends it: too small for a buffer */
 
 /* Which data RM_GetVPDV2() reads: those of the adapter, or those of its field-replaceable unit (FRU). The FRU is the
  * part that is exchanged as a whole if the adapter is defective. */
