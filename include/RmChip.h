@@ -371,8 +371,8 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * @param port WWPN of the port.
  * @param test The number of the command. For example, 22 prints the configuration, 23 the diagnostic log, and 25 the
  *        version of the firmware: these commands have no arguments. The beginning of RmChip.h lists all commands with
- *        their arguments. For a port of a remote host, use only commands without arguments, because the call sends only
- *        the number of the command.
+ *        their arguments. For a port of a remote host, use only commands without arguments: the call sends only the
+ *        number of the command, and refuses the commands 6 to 9.
  * @param address An argument of the command, like the parameters after it. Pass 0 for arguments that the command does
  *        not use.
  * @return RM_STATUS_OK if the command has succeeded;

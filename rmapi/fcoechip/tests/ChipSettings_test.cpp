@@ -524,6 +524,14 @@ TEST_F(RemoteChipSettings, SettingsCanBeChangedAndConsoleTestsCanBeRun)
     EXPECT_EQ(RM_GetZozoviParams(host, port, &params), RM_STATUS_OK);
     EXPECT_EQ(params.MaintStatus, 1u);
     EXPECT_EQ(RM_ZozoviTest(host, port, UNKNOWN_TEST, 0, 0, 0, 0, 0, 0), RM_STATUS_ERROR_INVALID_ARG);
+
+    // Without their arguments, some tests would damage the chip: for example, they would erase its MAC addresses. So
+    // the library does not send these tests.
+    constexpr uint32_t WRITE_MEMORY_TEST = 6, SET_MAC_ADDRESSES_TEST = 7, LOOPBACK_TEST = 8, DIAGNOSTICS_TEST = 9;
+    agent.replyNormally();  // clears the list of received requests
+    for (const uint32_t test : {WRITE_MEMORY_TEST, SET_MAC_ADDRESSES_TEST, LOOPBACK_TEST, DIAGNOSTICS_TEST})
+        EXPECT_EQ(RM_ZozoviTest(host, port, test, 1, 2, 3, 4, 5, 6), RM_STATUS_ERROR_NOT_SUPPORTED) << test;
+    EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
 TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
