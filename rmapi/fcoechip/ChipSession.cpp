@@ -59,12 +59,11 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
     return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
 }
 
-void leaveMaintenance(int board, ChipMaintenance& maintenance)
+RM_STATUS leaveMaintenance(int board, ChipMaintenance& maintenance)
 {
     // ChipMaintenance::end() sends its command only once. If the command has failed, a second object sends it again,
     // although this object has not entered maintenance mode itself.
-    if (maintenance.end() != RM_STATUS_OK)
-        ChipMaintenance(board).end();
+    return maintenance.end() == RM_STATUS_OK ? RM_STATUS_OK : ChipMaintenance(board).end();
 }
 
 ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)

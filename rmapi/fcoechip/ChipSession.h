@@ -37,9 +37,9 @@ RM_STATUS readChipChannelNumber(int board, uint32_t& channel);
 // Puts the chip into maintenance mode, unless the port is online. `portState` receives the state of the port
 // (HBA_PORTSTATE_…). The caller must hold the semaphores of all ports of the adapter.
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState);
-// Ends maintenance mode. If this fails, tries once more, because the ports would otherwise remain out of service. The
-// callers have no way to report this failure.
-void leaveMaintenance(int board, ChipMaintenance& maintenance);
+// Ends maintenance mode. If this fails, tries once more, because the ports would otherwise remain out of service.
+// Returns the status of the last command.
+RM_STATUS leaveMaintenance(int board, ChipMaintenance& maintenance);
 
 // The settings of the chip can be read and changed while a ChipSession exists.
 // - If the port is online, the session only holds the semaphore of this port.
@@ -48,10 +48,13 @@ void leaveMaintenance(int board, ChipMaintenance& maintenance);
 class ChipSession {
 public:
     explicit ChipSession(int board);
-    ~ChipSession() { leaveMaintenance(m_board, m_maintenance); }
+    ~ChipSession() { end(); }
 
     // Returns RM_STATUS_ERROR if a semaphore could not be acquired.
     RM_STATUS status() const { return m_status; }
+    // Ends maintenance mode, if the session has used it. Returns a failure if the chip can still be in this mode. A
+    // second call does nothing and returns RM_STATUS_OK.
+    RM_STATUS end() { return leaveMaintenance(m_board, m_maintenance); }
 
 private:
     // Acquires the semaphores of all ports of the adapter. First releases the semaphore of this port, which is one of
@@ -65,11 +68,15 @@ private:
     RM_STATUS m_status;
 };
 
-// Creates a ChipSession, and calls commands(). Returns the status of commands(). If the session has failed, does not
-// call commands(), and returns the status of the session.
+// Creates a ChipSession, and calls commands(). Returns the first failure of the session, of commands(), or of the end
+// of maintenance mode. If the session has failed, does not call commands().
 template <typename Commands>
 RM_STATUS runInChipSession(int board, Commands commands)
 {
-    const ChipSession session(board);
-    return session.status() == RM_STATUS_OK ? commands() : session.status();
+    ChipSession session(board);
+    const RM_STATUS status = session.status() == RM_STATUS_OK ? commands() : session.status();
+    // If maintenance mode has not ended, both ports of the adapter carry no traffic, so the call must not report
+    // success.
+    const RM_STATUS endStatus = session.end();
+    return status == RM_STATUS_OK ? endStatus : status;
 }

@@ -345,6 +345,26 @@ TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
     }
 }
 
+TEST_F(ChipSettings, CallFailsIfTheChipStaysInMaintenanceMode)
+{
+    // The chip begins maintenance mode, but then refuses both attempts to end it.
+    sim::setLink(first, sim::LinkState::Down);
+    for (const Call& call : listAllCalls()) {
+        SCOPED_TRACE(call.name);
+        sim::injectFault({.call = sim::CHIP_CALL,
+                          .command = sim::chipCommand(SET_MODE),
+                          .skip = 1,
+                          .times = 2,
+                          .status = CHIP_FAILURE});
+        EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(first)), RM_STATUS_ERROR);
+        EXPECT_TRUE(chip().isInMaintenance);
+
+        // The caller tries again, and this ends maintenance mode.
+        EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(first)), RM_STATUS_OK);
+        EXPECT_FALSE(chip().isInMaintenance);
+    }
+}
+
 TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsBeginningWasReportedAsFailed)
 {
     // The first command begins maintenance mode. The chip executes this command, but the driver reports a failure.

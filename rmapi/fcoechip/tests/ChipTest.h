@@ -27,11 +27,11 @@ protected:
     // Makes the chip refuse the next `times` commands that have the code `code`.
     static void refuseCommand(uint32_t code, uint32_t times = 1)
     {
-        constexpr uint32_t CHIP_FAILURE = 9;  // any status except 0
         sim::injectFault(
             {.call = sim::CHIP_CALL, .command = sim::chipCommand(code), .times = times, .status = CHIP_FAILURE});
     }
-    static constexpr uint32_t ALWAYS = 0;  // a value for `times`
+    static constexpr uint32_t ALWAYS = 0;        // a value for `times`
+    static constexpr uint32_t CHIP_FAILURE = 9;  // any status except 0
 
     static uint32_t countSentCommands(uint32_t code)
     {
