@@ -75,7 +75,7 @@ RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4]);
 // Reads the data of a VPD object without its header and trailer.
 RM_API RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize, uint32_t* length);
 // FFS_DownloadFile() writes a file to an object. FFS_DownloadFirmware() writes a firmware file to the adapter. Both
-// return RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read, and otherwise the status of
-// SLI_CFG_WriteObject().
+// return RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read, RM_STATUS_ERROR_INCOMP_IMAGE if it is empty, and
+// otherwise the status of SLI_CFG_WriteObject().
 RM_API RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path);
 RM_API RM_STATUS FFS_DownloadFirmware(int board, const char* path);

@@ -47,6 +47,8 @@ try {
         trace(TRACE_ADAPTER, "[FFS_DownloadFile] Error opening file %s:\n", path);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
+    if (content.empty())  // SLI_CFG_WriteObject() would write nothing, and report success
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
     const int size = static_cast<int>(content.size());
     trace(TRACE_ADAPTER,
           "[FFS_DownloadFile] Calling SLI_CFG_WriteObject: board: %d, fileName: %s, objectName: %s, objectsize: %d "

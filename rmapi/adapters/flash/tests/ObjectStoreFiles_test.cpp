@@ -69,10 +69,12 @@ TEST_F(ObjectFiles, AreWrittenFromFirmwareFile)
     ASSERT_TRUE(adapter.readBlob("object/prg", stored));
     EXPECT_TRUE(std::string(stored.begin(), stored.end()) == image) << "the object must have the contents of the file";
 
-    // The path is empty, the file does not exist, or its length is not a multiple of 4.
+    // The path is empty, the file does not exist, its length is not a multiple of 4, or it is empty.
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, ""), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.path("none.grp").c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(FFS_DownloadFile(adapter->board, "/cfg/x.cfg", folder.write("odd", "12345").c_str()),
+              RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(FFS_DownloadFile(adapter->board, "/cfg/x.cfg", folder.write("empty", "").c_str()),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 }
 
