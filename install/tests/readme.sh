@@ -20,14 +20,17 @@ done
 mount --move /tmp/build build
 
 # standIn PROGRAM COMMAND...: creates a program that runs the command. The simulated host has no sudo, and a build with
-# sanitizers needs more options than the documents show.
-standIn() { printf '#!/bin/sh\nexec %s "$@"\n' "${*:2}" >"/usr/local/bin/$1" && chmod 755 "/usr/local/bin/$1"; }
+# sanitizers needs more options than the documents show. The programs are in build, because hosts that the documents
+# start on this host share only this folder.
+programs=$project/build/stand-ins
+mkdir build/stand-ins
+standIn() { printf '#!/bin/sh\nexec %s "$@"\n' "${*:2}" >"$programs/$1" && chmod 755 "$programs/$1"; }
 standIn sudo env
 standIn c++ "$(command -v c++)" "${compiler[@]:1}"
 standIn cc "${compiler[@]}"
 standIn java env ASAN_OPTIONS=detect_leaks=0:handle_segv=0:intercept_tls_get_addr=0 \
     "LD_PRELOAD=$("${compiler[@]}" -print-file-name=libasan.so)" "$(command -v java)"
-PATH=/usr/local/bin:$PATH
+PATH=$programs:$PATH
 
 # codeBlocks LANGUAGE DOCUMENT: prints the code blocks of the document that are written in the language. Blocks that
 # belong to a list are indented by 3 spaces.
@@ -65,7 +68,7 @@ expect "the host has no driver library" "" "$(ldconfig -p | grep libkdl)"
 program=$(sed 's/^    //' examples/listports.c)
 expect "README.md shows a part of listports" yes "$([[ $program = *"$(codeBlocks c README.md)"* ]] && echo yes)"
 run README.md
-expect "showports prints 4 ports" 4 "$(grep -c KZ /tmp/output)"
+expect "showports and ShowStorage print 4 ports each" 8 "$(grep -c KZ /tmp/output)"
 expect "listports prints 4 ports" 4 "$(grep -cx '10:00:02:d0:f0:10:00:0[0-3]' /tmp/output)"
 
 # Now the host loses its simulated installation, and gets a driver library.
