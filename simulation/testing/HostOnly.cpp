@@ -15,8 +15,8 @@
         firstArgument == "--benchmark_list_tests=true")
         return;
     fprintf(stderr,
-            "%s runs only on a simulated host. Start it with this command: simhost [OPTION]... -- %s\n"
-            "If it is a test or a benchmark, the first lines of its source file show the options.\n",
+            "%s runs only on a simulated host. Start it with \"simhost [OPTION]... -- %s\". If it is a test or a "
+            "benchmark, the first lines of its source file show the options.\n",
             arguments[0], arguments[0]);
     _exit(EXIT_FAILURE);
 }

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "RmScsi.h"
+#include "rmapi/adapters/boards/BoardMap.h"
 #include "simulation/testing/EitherHostTest.h"
 
 namespace {
@@ -319,6 +320,7 @@ TEST_P(Scsi, ChecksBuffersBeforeItSendsCommand)
     constexpr uint64_t LUN_0 = 0;
     // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePortWithVirtualPort();
+    RizGetBoardNumber(&name);  // after a virtual port was added, this asks the driver once for the board numbers
     sim::resetCallCounts();
 
     // A buffer for data or for sense data is too small.
