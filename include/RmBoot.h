@@ -63,8 +63,8 @@ typedef struct RM_BOOT_PARAMS_X86 {
     RM_BOOT_PARAM PlogiRetryTimer; /* 0 to 3. The boot code of the adapter defines the time for each number */
     RM_BOOT_PARAM SpinupDelayEnabled;
     RM_BOOT_PARAM StartUnitCommandEnabled;
-    /* Entries that are not used are zero. But if `Configured` is 0, a remote host can report deleted devices: set all
-     * entries to zero before you add new devices. */
+    /* Entries that are not used are zero. But if `Configured` is 0, the list can contain deleted devices. So replace
+     * all entries before a write, and also fill in the devices of the EFI settings that the host still needs. */
     RM_BOOT_DEVICE_X86 BootDevices[BOOT_DEVICE_COUNT];
 } RM_BOOT_PARAMS_X86;
 

@@ -91,8 +91,9 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
             params->PlogiRetryTimer.Value = 0;
         loadBootDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
     }
-    // OpenBoot settings replace region 8, but not region 9. Its devices then belong to x86 settings that were deleted.
-    if (params->Configured && hasSignature(region9, gSigRegion9)) {
+    // OpenBoot settings replace region 8, but not region 9. Its devices are still read then, because the EFI settings
+    // can contain the same devices: after a read without them, the next write of x86 settings would delete them there.
+    if (hasSignature(region9, gSigRegion9)) {
         for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
             loadBootDevice(params->BootDevices[i], region9 + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     }

@@ -315,10 +315,7 @@ TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
                                                                      "0000"));           // unused
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsOB, port, openBoot))
         << "a new process must read the same settings";
-    const RM_BOOT_PARAMS_X86 deleted = read(RM_GetBootParamsX86, port);
-    EXPECT_EQ(deleted.Configured, 0u);
-    for (const RM_BOOT_DEVICE_X86& device : deleted.BootDevices)
-        EXPECT_EQ(formatRecord(device), formatRecord(RM_BOOT_DEVICE_X86{})) << "a program would write it back";
+    EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
 }
 
 TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
