@@ -216,11 +216,11 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param mode BIND_STORED, BIND_NOW or both. Never pass BINDINGS_CONFIGURED: the call then stores nothing, but returns
- *        RM_STATUS_OK. BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them
- *        to the running driver, which forgets them when it is unloaded. No call can remove them earlier. BIND_NOW only
- *        helps targets without a SCSI target number: all others keep their numbers. With both, a binding that the
- *        running driver refuses is stored nevertheless.
+ * @param mode BIND_STORED, BIND_NOW or both. BIND_STORED stores the bindings for the next time that the driver is
+ *        loaded. BIND_NOW adds them to the running driver, which forgets them when it is unloaded. No call can remove
+ *        them earlier. BIND_NOW only helps targets without a SCSI target number: all others keep their numbers. With
+ *        both, a binding that the running driver refuses is stored nevertheless. 0 stores nothing, and `nodeState` of
+ *        each entry becomes RM_STATUS_ERROR_INVALID_ARG. So do not pass BINDINGS_CONFIGURED.
  * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. Set these
  *        fields of each entry, and all others to 0:
  *        - `Type`: NODE_BY_WWPN, NODE_BY_WWNN or NODE_BY_D_ID, preferably the method that RM_GetBindingSupport() reads.

@@ -176,8 +176,11 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     constexpr uint32_t NO_MODE = 0;
     constexpr bool HAS_DRIVER_STATUSES = true;
-    if (mode == NO_MODE)
+    if (mode == NO_MODE) {
+        for (RM_NodeInfoEntry& entry : std::span(list->entries, list->NumberOfEntries))
+            entry.nodeState = RM_STATUS_ERROR_INVALID_ARG;  // otherwise the caller takes the binding for stored
         return RM_STATUS_OK;
+    }
     if (mode == BIND_STORED)
         return storeBindingsForNextDriverStart(port, *list, !HAS_DRIVER_STATUSES);
     const RM_STATUS driverStatus = addBindingsToRunningDriver(port, *list);  // writes a status to each entry

@@ -1,5 +1,7 @@
 #include "rmapi/remote/requests/storage/RrmApiBindings.h"
 
+#include <span>
+
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/Pages.h"
@@ -123,10 +125,14 @@ static RM_STATUS sendBindingsAndReadResults(const RequestFormat& format, const H
 
 RM_STATUS RRM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list)
 {
-    // An unknown mode is not an error here. In its place, the agent receives the mode 0, and decides how to handle it.
+    // For an unknown mode, the agent receives the mode 0. The agent then stores nothing, and reports success.
     constexpr uint32_t NO_MODE = 0;
-    const bool isKnownMode = mode <= (BIND_STORED | BIND_NOW);
-    return sendBindingsAndReadResults(SET, host, port, isKnownMode ? mode : NO_MODE, list);
+    const uint32_t sentMode = mode <= (BIND_STORED | BIND_NOW) ? mode : NO_MODE;
+    const RM_STATUS status = sendBindingsAndReadResults(SET, host, port, sentMode, list);
+    if (status == RM_STATUS_OK && sentMode == NO_MODE)
+        for (RM_NodeInfoEntry& entry : std::span(list->entries, list->NumberOfEntries))
+            entry.nodeState = RM_STATUS_ERROR_INVALID_ARG;
+    return status;
 }
 
 RM_STATUS RRM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)

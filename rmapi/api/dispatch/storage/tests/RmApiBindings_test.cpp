@@ -75,11 +75,12 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
     const TargetNumbers none = {}, both = {1, 9};  // of the first two bindings from createThreeBindings()
     // The HBA API checks bindings that are to be stored, and the driver checks all others. Each of them has its own
     // code for a number that is already bound.
-    const Statuses unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
+    const Statuses nothingStored = {RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR_INVALID_ARG,
+                                    RM_STATUS_ERROR_INVALID_ARG},
                    refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
                    refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
     // A remote host ignores a mode with an unknown flag. For a local port, it means BIND_STORED | BIND_NOW.
-    const Statuses statusesForUnknownFlag = isLocal() ? refusedByHbaApi : unchanged;
+    const Statuses statusesForUnknownFlag = isLocal() ? refusedByHbaApi : nothingStored;
     const TargetNumbers boundForUnknownFlag = isLocal() ? both : none;
     const struct {
         const char* title;
@@ -87,7 +88,7 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
         Statuses statuses;
         TargetNumbers active, activeAfterReload;
     } rows[] = {
-        {"no mode", NO_MODE, unchanged, none, none},
+        {"no mode", NO_MODE, nothingStored, none, none},
         {"stored", BIND_STORED, refusedByHbaApi, none, both},
         {"active now", BIND_NOW, refusedByDriver, both, none},
         {"stored and active now", BIND_STORED | BIND_NOW, refusedByHbaApi, both, both},
