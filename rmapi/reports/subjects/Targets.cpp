@@ -119,6 +119,8 @@ static std::vector<uint64_t> listLuns(const TargetConnection& connection)
     return luns;
 }
 
+constexpr size_t INQUIRY_SIZE = 255;  // in bytes
+
 // Returns the numbers of a large target's LUNs from the mapping, which contains all LUNs of a port that the operating
 // system has found. RM_ScsiReportLUNs() fails for such a target, because its list does not fit into one reply.
 static std::vector<uint64_t> findLunsOfLargeTarget(const TargetConnection& connection,
@@ -131,9 +133,10 @@ static std::vector<uint64_t> findLunsOfLargeTarget(const TargetConnection& conne
             luns.push_back(entry.FcpLun);
     if (luns.size() <= ALWAYS_FITS)
         return {};
-    // RM_ScsiReportLUNs() also fails if the target does not respond. Then do not wait for each of its LUNs.
-    const AttributeReply firstLun{connection.host, RM_GetLunAttributes, connection.port, connection.target, luns[0]};
-    return firstLun && firstLun.findAttribute(LunInquiryData) ? luns : std::vector<uint64_t>();
+    // RM_ScsiReportLUNs() also fails if the target does not respond. Then do not wait for each of its LUNs. Do not
+    // check this with RM_GetLunAttributes(): if that call fails, the host can search for LUNs again.
+    std::vector<uint8_t> inquiry(INQUIRY_SIZE);
+    return connection.sendCommand(RM_ScsiInquiry, inquiry, luns[0]) ? luns : std::vector<uint64_t>();
 }
 
 static void fillLunFromAttributes(Record& lun, const AttributeReply& block)
@@ -156,7 +159,7 @@ static void fillLunFromAttributes(Record& lun, const AttributeReply& block)
 
 static void fillLunFromScsiCommands(Record& lun, const TargetConnection& connection, uint64_t number)
 {
-    constexpr size_t INQUIRY_SIZE = 255, CAPACITY_SIZE = 32;
+    constexpr size_t CAPACITY_SIZE = 32;
     std::vector<uint8_t> inquiry(INQUIRY_SIZE), capacity(CAPACITY_SIZE);
     if (connection.sendCommand(RM_ScsiInquiry, inquiry, number))
         lun.fillFromBytes(sLunInfo, Value(inquiry.data(), inquiry.size()));

@@ -20,6 +20,9 @@ TEST_F(ReportOfManyLuns, DoesNotWaitForEachLunOfSilentTarget)
         sim::injectFault({.call = call, .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
     const uint32_t earlierCount = sim::callCount(ANY_BOARD, "HBA_SendScsiInquiry");
     EXPECT_THAT(createReport(XML).findItems("/LUN"), IsEmpty());
-    constexpr uint32_t INQUIRIES_TO_FIRST_LUN = 2;  // before and after a search for new LUNs
+    constexpr uint32_t INQUIRIES_TO_FIRST_LUN = 2;  // because a target can reject the first command after a reset
     EXPECT_LE(sim::callCount(ANY_BOARD, "HBA_SendScsiInquiry") - earlierCount, INQUIRIES_TO_FIRST_LUN);
+    std::string startedScripts;
+    readWholeFile(sim::STARTED_SCRIPTS_FILE, startedScripts);
+    EXPECT_THAT(startedScripts, Not(HasSubstr("lun_scan"))) << "a report must not make the host search for LUNs";
 }
