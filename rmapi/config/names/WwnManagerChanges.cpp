@@ -273,7 +273,8 @@ RM_STATUS CRizWWNMgmt::requestDiscoveryUnlessDone()
     return RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
 }
 
-// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port in the storage network already has the new WWPN.
+// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port in the storage network already has the new WWPN, or
+// RM_STATUS_ERROR_HBA_BUSY if the port of `record` could not search its part of the network.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwpnIsUnusedInSan(const CRizWWN& record, const WwnPair& names)
 {
     log("[WWNMgmtChange] Items discovered: ", m_SanNames.size());
@@ -283,8 +284,12 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkWwpnIsUnusedInSan(const CRizWWN& rec
     const auto other = std::ranges::find_if(m_SanNames, [&](const CRizWWNDisco& found) {
         return found.m_Name == names.wwpn && found.m_Board != record.m_Board;
     });
-    if (other == m_SanNames.end())
-        return {};
+    if (other == m_SanNames.end()) {
+        // A completed search contains the port's own names. A port that the HBA API does not list can never search.
+        const bool canSearch = RizBrdNumToHbaApiBrdNum(int(record.m_Board)) >= 0;
+        const bool hasSearched = std::ranges::count(m_SanNames, record.m_Board, &CRizWWNDisco::m_Board) > 0;
+        return {canSearch && !hasSearched ? RM_STATUS_ERROR_HBA_BUSY : RM_STATUS_OK};
+    }
     log("[WWNMgmtChange] Duplicate found !!! RM_STATUS_ERROR_WWN_DUPLICATE. PortType: ", other->getPortTypeString());
     log("[WWNMgmtChange] PortWWN: ", CRizWWN::toString(&names.wwpn));
     log("[WWNMgmtChange] NodeWWN: ", CRizWWN::toString(&names.wwnn));

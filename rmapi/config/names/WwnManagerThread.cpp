@@ -194,12 +194,15 @@ void CRizWWNMgmt::discoverWwnsInSanIfRequested()
 void CRizWWNMgmt::addWwnsOfDiscoveredPort(HBA_HANDLE handle, uint32_t index, std::vector<CRizWWNDisco>& names) const
 {
     HBA_PORTATTRIBUTES discovered{};
-    const HBA_STATUS status = readAndRefreshIfStale(handle, [&] {
+    const auto read = [&] {
         const HBA_STATUS result = HBA_GetDiscoveredPortAttributes(handle, 0, index, &discovered);
         if (result != HBA_STATUS_OK)
             log(THREAD, "HBA_GetDiscoveredPortAttributes != HBA_STATUS_OK");
         return result;
-    });
+    };
+    HBA_STATUS status = readAndRefreshIfStale(handle, read);
+    if (status != HBA_STATUS_OK)
+        status = read();  // after a single failure, the names of this port must not count as unused
     const HBA_NAME port = toHbaName(discovered.PortWWN), fabric = toHbaName(discovered.FabricName);
     // Skip other local ports (ports with a board number): addWwnsFoundByBoard() is called for each of them.
     if (status != HBA_STATUS_OK || RizGetBoardNumber(&port) != -1)
@@ -210,8 +213,8 @@ void CRizWWNMgmt::addWwnsOfDiscoveredPort(HBA_HANDLE handle, uint32_t index, std
         names.emplace_back(fabric, discovered.PortType, NO_BOARD);
 }
 
-// Adds the names of a local port, and of all ports that it has found in the storage network. Adds nothing if another
-// process holds the port's semaphore.
+// Adds the names of a local port, and of all ports that it has found in the storage network. Adds nothing if the port
+// cannot be read, or if another process holds its semaphore.
 void CRizWWNMgmt::addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& names) const
 {
     HBA_HANDLE handle = 0;
@@ -223,13 +226,16 @@ void CRizWWNMgmt::addWwnsFoundByBoard(int board, std::vector<CRizWWNDisco>& name
     if (!semaphore)
         return;
 
-    // Like readAndRefreshIfStale(), but with an entry in the log. If the attributes cannot be read, they remain zero.
+    // Like readAndRefreshIfStale(), but with an entry in the log.
     HBA_PORTATTRIBUTES ownAttributes{};
-    if (HBA_GetAdapterPortAttributes(handle, 0, &ownAttributes) == HBA_STATUS_ERROR_STALE_DATA) {
+    HBA_STATUS status = HBA_GetAdapterPortAttributes(handle, 0, &ownAttributes);
+    if (status == HBA_STATUS_ERROR_STALE_DATA) {
         log(THREAD, "HBA_GetAdapterPortAttributes STALE ");
         HBA_RefreshInformation(handle);
-        HBA_GetAdapterPortAttributes(handle, 0, &ownAttributes);
+        status = HBA_GetAdapterPortAttributes(handle, 0, &ownAttributes);
     }
+    if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
+        return;
     if (ownAttributes.NumberofDiscoveredPorts)
         log(THREAD, "cPortAttributes.NumberofDiscoveredPorts = ", ownAttributes.NumberofDiscoveredPorts);
     else

@@ -273,6 +273,31 @@ TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
     });
 }
 
+// If two ports of a fabric have the same WWPN, both can lose their disks. So a name is not unused only because the
+// search for it has failed.
+TEST_F(PortNames, RefusesWwpnOfTargetAlsoIfSearchFails)
+{
+    const WwnPair namesOfTarget = {loadLe<HBA_NAME>(sim::targets(firstPort)[0].wwpn), NEW_NAMES.wwnn};
+    const auto takeNameOfTarget = [&] { return changeNames(firstPort, namesOfTarget, WWN_CHANGE_NON_VOLATILE); };
+    runInNewProcess([&] {
+        for (const char* call : {"HBA_GetAdapterPortAttributes", "HBA_GetDiscoveredPortAttributes"}) {
+            SCOPED_TRACE(call);
+            for (int i = 0; i < simulatedAdapters().portCount(); ++i) {
+                const int board = simulatedAdapters().port(i)->board;
+                sim::injectFault({.board = board, .call = call, .result = HBA_STATUS_ERROR});
+            }
+            const StatusPair afterFailure = takeNameOfTarget();
+            EXPECT_TRUE(afterFailure == DUPLICATE_WWPN || afterFailure.first == RM_STATUS_ERROR_HBA_BUSY)
+                << afterFailure.first;
+            EXPECT_EQ(takeNameOfTarget(), DUPLICATE_WWPN);
+        }
+
+        // An adapter that cannot search does not prevent changes of other ports.
+        sim::injectFault({.board = secondPort->board, .call = "HBA_GetAdapterPortAttributes", .times = ALL_CALLS});
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+    });
+}
+
 // A virtual machine would lose its disks if a physical port got the WWPN of its virtual port.
 TEST_F(PortNames, RefusesWwpnsOfVirtualPorts)
 {
