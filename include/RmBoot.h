@@ -9,7 +9,9 @@
  * New settings take effect when the host restarts. The setup of the server decides which port it tries first.
  *
  * To restore saved settings, write only the kinds whose `Configured` was 1. Write last the kind with which the host
- * boots, because each write can change the other kinds. These can then differ from the saved settings.
+ * boots, because each write can change the other kinds. If `Configured` was 0 for all kinds, delete the boot devices
+ * that the adapter has now: read its EFI settings, fill `BootDevices` with zeros, and set BootFromSanEnabled to 0. Then
+ * write these settings.
  */
 #ifndef RM_BOOT_H
 #define RM_BOOT_H
@@ -36,7 +38,8 @@ typedef struct RM_BOOT_PARAM {
 
 /* ---- Settings of the x86 BIOS ---- */
 
-/* A disk from which the host can boot. Its port is given by WWPN, by D_ID or by both. Zeros mean "not given". */
+/* A disk from which the host can boot. Its port is given by WWPN, by D_ID or by both. Zeros mean "not given". A
+ * write refuses each D_ID whose lowest byte is not a valid address in a loop (AL_PA). So prefer the WWPN. */
 typedef struct RM_BOOT_DEVICE_X86 {
     HBA_NAME TargetWwpn;
     uint32_t TargetDid; /* the D_ID, which is the Fibre Channel address of the port, 24 bits */
@@ -53,7 +56,9 @@ typedef struct RM_BOOT_PARAMS_X86 {
      * Max. Many ports also accept other values: they then use 0, or a speed with which the host may not boot. For a
      * port of a remote host, the speed can be at most 16, unless DefaultAlpa is BOOT_NOT_APPLICABLE. */
     RM_BOOT_PARAM LinkSpeed;
-    RM_BOOT_PARAM Topology; /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose. Some ports always use 3 */
+    /* The topology for the boot code: 2 is a loop, 3 is point to point; 0 and 1 let the port choose. Some ports always
+     * use 3. */
+    RM_BOOT_PARAM Topology;
     RM_BOOT_PARAM reserved[2];
     RM_BOOT_PARAM AutoBootSectorEnabled;
     RM_BOOT_PARAM AutoScan;
@@ -177,11 +182,7 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
  */
 RM_API RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
-/**
- * Reads the boot settings for the x86 BIOS from a port of this host, like RM_GetBootParamsX86().
- *
- * @param params Receives the settings. The caller need not set any field.
- */
+/** Reads the boot settings for the x86 BIOS from a port of this host, like RM_GetBootParamsX86(). */
 RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
 /**
@@ -197,11 +198,7 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
  */
 RM_API RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
-/**
- * Reads the boot settings for EFI from a port of this host, like RM_GetBootParamsEFI().
- *
- * @param params Receives the settings. The caller need not set any field.
- */
+/** Reads the boot settings for EFI from a port of this host, like RM_GetBootParamsEFI(). */
 RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
 /**
@@ -237,11 +234,7 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
  */
 RM_API RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
-/**
- * Reads the boot settings for OpenBoot from a port of this host, like RM_GetBootParamsOB().
- *
- * @param params Receives the settings. The caller need not set any field.
- */
+/** Reads the boot settings for OpenBoot from a port of this host, like RM_GetBootParamsOB(). */
 RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
 /* ---- Writing ---- */
@@ -250,9 +243,10 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * Writes a port's boot settings for the x86 BIOS.
  *
  * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_EFI also has, to the settings for EFI. So
- * the host boots from the same devices with the x86 BIOS and with EFI. Boot devices that only EFI had are deleted, and
- * so are the settings for OpenBoot. After a failure, some settings can have been written. Repeat the call with the same
- * settings.
+ * the host boots from the same devices with the x86 BIOS and with EFI. But if EFI has the same `TargetWwpn`, it keeps
+ * its `TargetDid`, and can keep a LUN above 255 whose lowest byte is `Lun`: RM_SetBootParamsEFI() replaces them. Boot
+ * devices that only EFI had are deleted, and so are the settings for OpenBoot. After a failure, some settings can have
+ * been written. Repeat the call with the same settings.
  *
  * If RM_GetHBAFeature() reads 1 for FEATURE_SILVAR, the settings for EFI do not change: use RM_SetBootParamsEFI().
  *

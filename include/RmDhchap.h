@@ -14,7 +14,9 @@
  *
  * Entries and secrets belong to the adapter, not to one of its ports. They contain the WWPN that the port is using. If
  * RM_ChangeWWN() changes this WWPN, add new entries and secrets after the restart of the host: the driver can refuse
- * them before. Until they exist, the port cannot authenticate itself, and can lose its disks.
+ * them before. Until they exist, the port cannot authenticate itself, and can lose its disks. If the host boots from
+ * one of these disks, set enable-auth to 0 permanently before the restart (see step 2 below), and to 1 when the entries
+ * exist. In the meantime, the fabric must accept the port without authentication.
  *
  * # How to set up a pair
  *
@@ -52,11 +54,9 @@
 /* Status codes of these functions. */
 enum RM_DhchapStatus {
     DHCHAP_STATUS_NO_MEMORY = 8,
-    DHCHAP_STATUS_NOT_CONFIGURED = 70, /* the port has no settings or no secret for this remote entity */
-    DHCHAP_STATUS_BAD_VALUE = 74,      /* a setting is not valid */
-    /* RM_DeleteAuthConfigObject() is refused while a port of the adapter uses authentication. First set the driver
-     * parameter enable-auth of all its ports to 0. */
-    DHCHAP_STATUS_IN_USE = 76,
+    DHCHAP_STATUS_NOT_CONFIGURED = 70,        /* the port has no settings or no secret for this remote entity */
+    DHCHAP_STATUS_BAD_VALUE = 74,             /* a setting is not valid */
+    DHCHAP_STATUS_IN_USE = 76,                /* the driver parameter enable-auth of a port of the adapter is not 0 */
     DHCHAP_STATUS_STORE_FAILED = 80,          /* the driver has failed to save the settings, or to delete them */
     DHCHAP_STATUS_CONFIGURATION_FAILED = 650, /* the driver has failed to read or change entries or secrets */
     DHCHAP_STATUS_NOT_OFFERED = 86,           /* the adapter or this library does not support the function */

@@ -11,6 +11,7 @@
  *
  * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls. Zones of the
  * fabric, settings of storage systems and DH-CHAP entries (see RmDhchap.h) keep the old WWPN. So change them, too.
+ * Check the stored bindings after the restart (see RmBindings.h): the driver decides whether the port still has them.
  *
  * # How to move names to another port
  *
@@ -105,7 +106,7 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param kind Which names are read, a value of RM_WwnReadKind. After a change, only WWN_READ_PENDING reads the new
- *        names until the host restarts.
+ *        names until the host restarts. While the parameter FA-PWWN is 1, no kind reads them.
  * @param status Receives details, a value of RM_WWN_STATUS. If it is RM_WWN_STATUS_NO_SUCH_NAMES, do not use `wwpn` and
  *        `wwnn`: the port has no names of this kind, or the fabric assigns its WWPN.
  * @return RM_STATUS_OK if the names have been read, or if there are none of this kind (see `status`);
@@ -115,12 +116,7 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                             RM_WWN_STATUS* status);
 
-/**
- * Reads one pair of names (WWPN and WWNN) of a port of this host, like RM_ReadWWN().
- *
- * @param kind Which names are read, for example WWN_READ_CURRENT (see RM_WwnReadKind).
- * @param status Receives details, a value of RM_WWN_STATUS.
- */
+/** Reads one pair of names (WWPN and WWNN) of a port of this host, like RM_ReadWWN(). */
 RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
 
 /**

@@ -187,22 +187,24 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
 /**
  * Reads the firmware parameters of a port. These are settings that the adapter stores. RM_SetFwParam() changes them.
  *
- * The list contains these parameters:
- * - FA-PWWN: 1 if the fabric assigns the WWPN of the port.
- * - 16G-FEC: 1 if forward error correction is on.
- * - DYNAMIC-DPORT: 1 if the switch controls the D_Port tests of the port (see RM_DiagDPortTest()).
- * - CGN-MODE: congestion management is off (0), on (1), or only monitors (2).
+ * The list contains these parameters. The capabilities in brackets show whether a port has them:
+ * - FA-PWWN (FEATURE_FA_PWWN_SUPPORTED): 1 if the fabric assigns the WWPN of the port.
+ * - 16G-FEC (FEATURE_FEC_ENABLE): 1 if forward error correction is on.
+ * - DYNAMIC-DPORT (FEATURE_DYNAMIC_DPORT_SUPPORTED): 1 if the switch controls D_Port tests (see RM_DiagDPortTest()).
+ * - CGN-MODE (FEATURE_CONGESTION_PARAM_SUPPORTED): congestion management is off (0), on (1), or only monitors (2).
  * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. Only the documentation of the adapter
  *   explains them. Without it, do not change them.
- * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose: the difference between them is not
- *   documented. Not every adapter has this parameter.
+ * - TOPOLOGY: 2 is a loop, 3 is point to point, 0 and 1 let the port choose. Not every adapter has this parameter. The
+ *   driver parameter topology has other values (see its `help`). Set both to the same topology, because only the
+ *   documentation of the driver says which of them counts.
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the parameters. Set the records to zero before the call. For a port of this host, use a value
- *        only if the `status` of its record is RM_STATUS_OK. A remote host does not report whether it has read a value.
+ *        only if the `status` of its record is RM_STATUS_OK. A remote host does not send `status`. So use a value
+ *        of a remote port only if RM_GetHBAFeature() reads 1 for the capability of the parameter.
  * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
  * @return RM_STATUS_OK if the list is complete, also if some or all values could not be read (see `status`);
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
@@ -272,13 +274,7 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
  */
 RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
-/**
- * Reads the four counters of congestion management for a port of this host, like RM_GetCongestStats().
- *
- * @param buffer Receives 48 bytes. RM_GetCongestStats() says where they contain the counters.
- * @param size Before the call, the size of `buffer` in bytes, at least 48. After a successful call, it is unchanged.
- * @param mode Pass 0 to read the statistics.
- */
+/** Reads the four counters of congestion management for a port of this host, like RM_GetCongestStats(). */
 RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
 /* ---- Driver parameters ---- */
