@@ -243,10 +243,10 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * Writes a port's boot settings for the x86 BIOS.
  *
  * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_EFI also has, to the settings for EFI. So
- * the host boots from the same devices with the x86 BIOS and with EFI. But if EFI has the same `TargetWwpn`, it keeps
- * its `TargetDid`, and can keep a LUN above 255 whose lowest byte is `Lun`: RM_SetBootParamsEFI() replaces them. Boot
- * devices that only EFI had are deleted, and so are the settings for OpenBoot. After a failure, some settings can have
- * been written. Repeat the call with the same settings.
+ * the host boots from the same devices with the x86 BIOS and with EFI. But EFI keeps the `TargetDid` of a `TargetWwpn`
+ * that it already has, and can keep a LUN above 255 or receive only its lowest byte: then use RM_SetBootParamsEFI().
+ * Boot devices that only EFI had are deleted if they have a `TargetWwpn`, and so are the settings for OpenBoot. After a
+ * failure, some settings can have been written. Repeat the call with the same settings.
  *
  * If RM_GetHBAFeature() reads 1 for FEATURE_SILVAR, the settings for EFI do not change: use RM_SetBootParamsEFI().
  *

@@ -2,6 +2,10 @@
 // boots from the same devices with the x86 BIOS and with EFI.
 #include "rmapi/config/boot/BootFromSan.h"
 
+#include <algorithm>
+#include <ranges>
+#include <span>
+
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
@@ -182,7 +186,7 @@ void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& former, const RM_BOOT_DEVICE_
     // x86 settings can contain an outdated D_ID, and the EFI settings the right one. So copy it only if it has changed.
     bool isNewTarget = !hasSameWwpn;
     if (hasSameWwpn && !hasWwpn) {
-        if (from.TargetDid == 0)
+        if (from.TargetDid == 0 && !isTargetChanged)
             return;  // keeps a device that only the EFI settings contain, and that has only a D_ID
         isNewTarget = isTargetChanged || to.TargetDid == 0;
     }
@@ -197,6 +201,28 @@ void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& former, const RM_BOOT_DEVICE_
         to.Lun = from.Lun;
 }
 
+// Returns the position that an x86 boot device had in the EFI settings before the write. It differs from `position` if
+// the caller has moved the device. Returns `position` if the device is new, or if its former position is not clear.
+size_t findFormerPositionInEfi(const RM_BOOT_PARAMS_X86& x86, size_t position, const RM_BOOT_PARAMS_EFI& formerEfi)
+{
+    const RM_BOOT_DEVICE_X86& device = x86.BootDevices[position];
+    const bool hasWwpn = device.TargetWwpn != HBA_NAME{}, isUsed = hasWwpn || device.TargetDid != 0;
+    const auto isSameDevice = [&](const auto& other) {
+        return other.TargetWwpn == device.TargetWwpn && (hasWwpn || other.TargetDid == device.TargetDid) &&
+               uint8_t(other.Lun) == uint8_t(device.Lun);
+    };
+    // Disks of one target look the same in the x86 settings if their LUNs have the same low byte. They keep their
+    // order. But if the caller has added or removed such a disk, it is not clear which of them have moved.
+    const std::span devices(x86.BootDevices);
+    const std::span formerDevices(formerEfi.BootDevices);
+    const auto count = std::ranges::count_if(formerDevices, isSameDevice);
+    if (!isUsed || count == 0 || count != std::ranges::count_if(devices, isSameDevice))
+        return position;
+    const auto precedingCount = std::ranges::count_if(devices.first(position), isSameDevice);
+    auto formerEntries = formerDevices | std::views::filter(isSameDevice) | std::views::drop(precedingCount);
+    return size_t(&formerEntries.front() - formerDevices.data());
+}
+
 // After a write of x86 settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
 // EFI settings on the adapter. `former` contains the x86 boot devices before the write. Returns false if this fails.
 bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& former, const RM_BOOT_PARAMS_X86& x86)
@@ -207,8 +233,15 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& former, const RM_
     RM_BOOT_PARAMS_EFI efi;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &efi);
     copySettingsThatX86AndEfiShare(x86, efi);
-    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
-        copyBootDeviceToEfi(former.BootDevices[i], x86.BootDevices[i], efi.BootDevices[i]);
+    const RM_BOOT_PARAMS_EFI formerEfi = efi;
+    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
+        // A device that has moved keeps its complete LUN, of which the x86 settings contain only the low byte.
+        const size_t formerPosition = findFormerPositionInEfi(x86, i, formerEfi);
+        if (formerPosition != i)
+            efi.BootDevices[i] = formerEfi.BootDevices[formerPosition];
+        else
+            copyBootDeviceToEfi(former.BootDevices[i], x86.BootDevices[i], efi.BootDevices[i]);
+    }
     return writeEfiSettingsRegions(board, efi) == RM_STATUS_OK;
 }
 

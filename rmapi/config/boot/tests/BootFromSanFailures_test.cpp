@@ -11,6 +11,9 @@
 
 namespace {
 
+// The second boot device has no WWPN.
+constexpr uint32_t SECOND_DEVICE_DID = 0x0303EF;
+
 // All data of an adapter that a write of boot settings can change. Each entry has the name of a piece of data, for
 // example "region/8", and its content.
 using Contents = std::map<std::string, std::string>;
@@ -77,7 +80,9 @@ protected:
         RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         RM_BOOT_PARAMS_X86 x86 = sampleX86();
         efi.Efi.FABLEnabled.Value = efi.Nvme.NVME_Enable = 0;
-        efi.Efi.BootDevices[1].TargetDid = 0x0303EF;
+        efi.Efi.BootDevices[0] = {.TargetWwpn = TARGET_A, .Lun = 0x111};
+        efi.Efi.BootDevices[1].TargetDid = x86.BootDevices[1].TargetDid = SECOND_DEVICE_DID;
+        efi.Efi.BootDevices[7] = {.TargetWwpn = TARGET_B, .Lun = 0x1FE};
         x86.AdapterBootEnabled.Value = x86.EnvVarEnabled.Value = 1;
         x86.LinkSpeed.Value = x86.DefaultAlpa.Value = 2;
         ASSERT_EQ(CRM_SetBootParamsEFI_V2(adapter->board, &efi), RM_STATUS_OK);
@@ -170,7 +175,11 @@ private:
 
 TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
 {
-    const RM_BOOT_PARAMS_X86 x86 = sampleX86();
+    // The x86 settings exchange two boot devices, whose LUNs for EFI are above 255. So a repeated write must not lose
+    // these LUNs.
+    RM_BOOT_PARAMS_X86 x86 = sampleX86();
+    x86.BootDevices[1].TargetDid = SECOND_DEVICE_DID;
+    std::swap(x86.BootDevices[0], x86.BootDevices[7]);
     RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
     openBoot.LinkSpeed.Value = 0;  // automatic, which is valid for all adapters
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();

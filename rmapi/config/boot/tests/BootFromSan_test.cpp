@@ -225,6 +225,52 @@ TEST_F(BootSettings, X86SettingsReplaceAnEfiLunAbove255OnlyIfItHasChanged)
     EXPECT_EQ(efi.BootDevices[2].Lun, 300u & 0xFF) << "the LUN of the new target";
 }
 
+// The x86 settings contain only the low byte of a LUN: 44 for the LUNs 44 and 300, and 45 for the LUN 301.
+TEST_F(BootSettings, EfiDevicesKeepALunAbove255IfX86SettingsChangeTheirOrder)
+{
+    using Devices = std::vector<RM_BOOT_DEVICE_EFI>;
+    using X86Devices = std::vector<RM_BOOT_DEVICE_X86>;
+    constexpr uint32_t DID = 0x0102E0;
+    const RM_BOOT_DEVICE_EFI a44{.TargetWwpn = TARGET_A, .Lun = 44}, a300{.TargetWwpn = TARGET_A, .Lun = 300},
+        b301{.TargetWwpn = TARGET_B, .Lun = 301}, did300{.TargetDid = DID, .Lun = 300};
+    const RM_BOOT_DEVICE_X86 x86A44{.TargetWwpn = TARGET_A, .Lun = 44}, x86B45{.TargetWwpn = TARGET_B, .Lun = 45},
+        x86Did44{.TargetDid = DID, .Lun = 44}, x86New{.TargetWwpn = TARGET_B, .Lun = 1};
+    const RM_BOOT_DEVICE_EFI added{.TargetWwpn = TARGET_B, .Lun = 1};
+    const struct {
+        const char* change;
+        Devices before;
+        X86Devices written;
+        Devices expected;
+    } cases[] = {
+        {"nothing", {a300, b301, did300}, {x86A44, x86B45, x86Did44}, {a300, b301, did300}},
+        {"two devices are exchanged", {a300, b301}, {x86B45, x86A44}, {b301, a300}},
+        {"a device is inserted", {a300, b301, did300}, {x86New, x86A44, x86B45, x86Did44}, {added, a300, b301, did300}},
+        {"the first device is removed", {did300, a300, b301}, {x86A44, x86B45}, {a300, b301}},
+        {"a device without a WWPN becomes the last", {did300, a300}, {x86A44, x86Did44}, {a300, did300}},
+        // Two disks of a target look the same in the x86 settings.
+        {"a device is inserted before similar disks", {a300, a44}, {x86New, x86A44, x86A44}, {added, a300, a44}},
+        {"a device replaces the first of two similar disks", {a300, a44}, {x86New, x86A44}, {added, a44}},
+        {"a similar disk is added", {a300}, {x86A44, x86A44}, {a300, a44}},
+    };
+    const sim::Port& port = this->port(PELLIX);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.change);
+        RM_BOOT_PARAMS_EFI efi = sampleEfi();
+        std::ranges::fill(efi.BootDevices, RM_BOOT_DEVICE_EFI{});
+        std::ranges::copy(row.before, efi.BootDevices);
+        ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
+
+        RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
+        std::ranges::fill(x86.BootDevices, RM_BOOT_DEVICE_X86{});
+        std::ranges::copy(row.written, x86.BootDevices);
+        ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
+
+        std::ranges::fill(efi.BootDevices, RM_BOOT_DEVICE_EFI{});
+        std::ranges::copy(row.expected, efi.BootDevices);
+        EXPECT_EQ(formatRecord(read(RM_GetBootParamsEFI, port).BootDevices), formatRecord(efi.BootDevices));
+    }
+}
+
 TEST_F(BootSettings, X86SettingsReplaceEfiDevicesThatHaveOnlyADid)
 {
     // Without a WWPN, only the D_ID identifies the target of a boot device.
@@ -246,7 +292,7 @@ TEST_F(BootSettings, X86SettingsReplaceEfiDevicesThatHaveOnlyADid)
     };
     EXPECT_EQ(formatRecord(efi.BootDevices[0]), formatDevice(OLD_DID, 300)) << "this device has not changed";
     EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 300 & 0xFF)) << "a new target";
-    EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(OLD_DID, 300)) << "an empty x86 entry has no LUN to copy";
+    EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(0, 0)) << "the caller has removed this device";
     EXPECT_EQ(formatRecord(efi.BootDevices[3]), formatDevice(NEW_DID, 7)) << "a new device";
 }
 
@@ -264,6 +310,7 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevicesThatHaveOnlyADid)
     for (size_t i = 0; i < 3; ++i)
         efi.BootDevices[i] = {.TargetDid = NEW_DID, .Lun = 6};
     efi.BootDevices[3].Lun = 300;
+    efi.BootDevices[4] = {.TargetDid = NEWEST_DID, .Lun = 300};
     uint8_t image[REGION_SIZE_EFI];
     BFS_BuildConfigRegion10(port->board, &efi, image);
     ASSERT_EQ(BFS_WriteConfigRegion10(port->board, image), RM_STATUS_OK);
@@ -283,6 +330,7 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevicesThatHaveOnlyADid)
     EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 7)) << "the caller has changed only the LUN";
     EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(NEWEST_DID, 5)) << "the caller has changed the target";
     EXPECT_EQ(efi.BootDevices[3].Lun, 300u & 0xFF) << "the new LUN, although its low byte was already the same";
+    EXPECT_EQ(formatRecord(efi.BootDevices[4]), formatDevice(NEWEST_DID, 300)) << "only EFI has this device";
 }
 
 TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
