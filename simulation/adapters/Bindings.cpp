@@ -48,6 +48,16 @@ bool areBindingsForSamePort(const Binding& a, const Binding& b)
     return a.by == b.by && isBindingForPort(a, b.fcId, b.wwnn, b.wwpn);
 }
 
+// Returns true if both bindings belong to a target that the port finds now. They can identify it in different ways, for
+// example by its name and by its address.
+bool areBindingsForSameTarget(Port& port, const Binding& a, const Binding& b)
+{
+    return std::ranges::any_of(targets(port), [&](const Target& target) {
+        return isBindingForPort(a, target.fcId, target.wwnn, target.wwpn) &&
+               isBindingForPort(b, target.fcId, target.wwnn, target.wwpn);
+    });
+}
+
 }  // namespace
 
 std::span<const Binding> bindings(const Port& port, BindingSet list)
@@ -64,6 +74,8 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
             return existing.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
         if (existing.scsiId == binding.scsiId)
             return BindResult::NumberTaken;
+        if (areBindingsForSameTarget(port, existing, binding))
+            return BindResult::MappedElsewhere;
     }
     // Only running bindings must match the current targets. A stored binding takes effect when the driver is loaded
     // again, so its target number can differ from the current number.

@@ -111,6 +111,20 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->NumberOfEntries, 0u);
 
+    // The port finds this target, and so recognises it by its name and by its address. It can only have one number.
+    const sim::Target& target = sim::targets(m_port)[1];
+    stored->NumberOfEntries = 1;
+    *stored->entry = {};
+    stored->entry->FcpId = {.FcId = target.fcId, .NodeWWN = {}, .PortWWN = loadLe<HBA_WWN>(target.wwpn), .FcpLun = 0};
+    const auto storeBinding = [&](HBA_BIND_TYPE type, HBA_UINT32 number) {
+        stored->entry->type = type;
+        stored->entry->ScsiId.ScsiTargetNumber = number;
+        EXPECT_EQ(HBA_SetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
+        return stored->entry->status;
+    };
+    EXPECT_EQ(storeBinding(HBA_BIND_TO_D_ID, 10), HBA_STATUS{HBA_STATUS_OK});
+    EXPECT_EQ(storeBinding(HBA_BIND_TO_WWPN, 1), HBA_STATUS{HBA_STATUS_ERROR});
+
     // The functions reject the name of a port that does not belong to the adapter.
     constexpr HBA_WWN UNKNOWN_PORT{};
     EXPECT_EQ(HBA_GetBindingCapability(m_handle, UNKNOWN_PORT, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);
