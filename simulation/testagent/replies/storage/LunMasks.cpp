@@ -1,7 +1,9 @@
-// Requests for LUN masking: a port does not use a masked LUN. The library does not support LUN masking for local ports,
-// so the agent stores the masks. A rescan copies the stored masks of a target to the active ones.
+// Requests for LUN masking: the operating system does not find a masked LUN. The library does not support LUN masking
+// for local ports, so the agent stores the masks. A rescan copies the stored masks of a target to the active ones.
 //
 // With the setting "lun-0-maskable = 0", LUN 0 cannot be masked.
+#include "simulation/testagent/replies/storage/LunMasks.h"
+
 #include <map>
 #include <mutex>
 #include <optional>
@@ -158,4 +160,10 @@ void rescanTarget(const Request& request, Reply& reply)
 const Handler rescanning(0x1E5, rescanTarget);
 
 }  // namespace
+
+bool isLunMasked(HBA_NAME port, HBA_NAME target, uint64_t fcpLun)
+{
+    return !getLunMasks(port, ACTIVE).isUnmasked(target, sim::decodeLun(&fcpLun));
+}
+
 }  // namespace agent

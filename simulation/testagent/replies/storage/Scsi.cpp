@@ -5,6 +5,7 @@
 #include "RmScsi.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/replies/storage/LunMasks.h"
 
 namespace agent {
 
@@ -40,6 +41,11 @@ static void listLunMappings(const Request& request, Reply& reply)
                       [&](RM_FcpTargetMapping* buffer) { return LRM_GetFcpTargetMapping(request.name(16), buffer); });
     if (reply.refuseOnFailure(status))
         return;
+    RM_FcpScsiEntry* const end = list->entries + list->NumberOfEntries;
+    const auto isMasked = [&](const RM_FcpScsiEntry& entry) {
+        return isLunMasked(request.name(16), entry.PortWWN, entry.FcpLun);
+    };
+    list->NumberOfEntries = uint32_t(std::remove_if(list->entries, end, isMasked) - list->entries);
     const bool wantsPage = request.number(4) != 0;
     if (!wantsPage)
         return reply.writeCount(16, list->NumberOfEntries);

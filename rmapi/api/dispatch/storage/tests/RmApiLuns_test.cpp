@@ -2,9 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "RmLuns.h"
+#include "RmScsi.h"
 #include "simulation/testing/EitherHostTest.h"
 
 namespace {
+
+using testing::ElementsAre;
 
 class LunPriorities : public EitherHostTest {
 protected:
@@ -55,6 +58,18 @@ protected:
             text += entry.flags ? '-' : 'm';
         }
         return text;
+    }
+
+    // Returns the numbers of the target's LUNs that the operating system of the remote host has found.
+    std::vector<uint32_t> listFoundLuns() const
+    {
+        const auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 64);
+        EXPECT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()), RM_STATUS_OK);
+        std::vector<uint32_t> numbers;
+        for (const RM_FcpScsiEntry& entry : std::span(mapping->entries, mapping->NumberOfEntries))
+            if (entry.PortWWN == m_target)
+                numbers.push_back(entry.ScsiOSLun);
+        return numbers;
     }
 
     static constexpr uint32_t PRIORITY_COUNT = 600;  // too many for a single reply
@@ -204,9 +219,12 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(isPortUnmasked, 1);
     EXPECT_EQ(isTargetUnmasked, 0);
 
-    // A scan for LUNs activates the stored masks.
+    // The operating system of the remote host only finds LUNs that are not masked in the current list. A scan for LUNs
+    // activates the stored masks.
+    EXPECT_THAT(listFoundLuns(), ElementsAre(0, 300));
     EXPECT_EQ(RM_RescanLuns(host, name, m_target), RM_STATUS_OK);
     EXPECT_EQ(readMasks(CURRENT), "--m");
+    EXPECT_THAT(listFoundLuns(), ElementsAre(0, 1));
 
     // After the order "surplus 1", the agent reports four LUNs, but its reply contains only three. So the call fails if
     // the list has the capacity four.
