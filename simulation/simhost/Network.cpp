@@ -18,7 +18,10 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
+#include <set>
 
+#include "common/HexText.h"
+#include "simulation/adapters/Store.h"
 #include "simulation/simhost/Setup.h"
 
 namespace fs = std::filesystem;
@@ -158,16 +161,22 @@ static int enterOrCreateNetworkNamespace(const std::string& name)
     return network;
 }
 
-// Reserves the address in the network: binds a socket with this name, which stays open until process 1 of the host
-// ends. Waits if another host has the address.
+// Binds a socket with this name in the current network namespace. Other hosts of the network cannot use the name until
+// the socket is closed. Returns false if another host has the name.
+static bool reserveName(int socket, const std::string& text)
+{
+    sockaddr_un name{AF_UNIX};
+    // The name begins with a zero byte. Linux creates no file for such a name.
+    text.copy(name.sun_path + 1, sizeof name.sun_path - 1);
+    return bind(socket, reinterpret_cast<sockaddr*>(&name), sizeof name) == 0;
+}
+
+// Reserves the address in the network, until process 1 of the host ends. Waits if another host has the address.
 //
 // Then waits until the kernel has removed the cable of an earlier host with this address. This can take many seconds.
 static void waitForAndReserveIpAddress(const NetworkPlace& place)
 {
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    sockaddr_un name{AF_UNIX};
-    // The name begins with a zero byte. Linux creates no file for such a name.
-    place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);
     const auto waitWhile = [&](const auto& isInUse, int64_t timeLimit) {
         const int64_t end = readMachineMonotonicTimeNs() + timeLimit;
         while (isInUse()) {
@@ -177,7 +186,7 @@ static void waitForAndReserveIpAddress(const NetworkPlace& place)
             sleepOrExitOnSignal();
         }
     };
-    const auto hasOtherHost = [&] { return bind(addressSocket, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; };
+    const auto hasOtherHost = [&] { return !reserveName(addressSocket, place.address); };
     // The old cable is a virtual interface that has the address of the host as its name.
     const auto hasOldCable = [&] { return if_nametoindex(place.address.c_str()) != 0; };
     waitWhile(hasOtherHost, HOST_WAIT);
@@ -260,6 +269,33 @@ void connectHostToNetwork(const NetworkPlace& place)
     waitForIpv6Address(place.ipv6Address);
     close(networkNamespace);
     close(hostNamespace);
+}
+
+void warnIfOtherHostHasSamePorts(const NetworkPlace& place)
+{
+    Store* store = Store::get();
+    if (place.network.empty() || !store)
+        return;
+    std::set<std::string> portNames;
+    for (int i = 0; i < store->portCount(); ++i)
+        portNames.insert(hexText(store->port(i)->wwpn, sizeof store->port(i)->wwpn));
+
+    const int hostNamespace = openNamespace("/proc/self/ns/net");
+    const int networkNamespace = openNamespace((NETWORKS / place.network).c_str());
+    enterNetworkNamespace(networkNamespace);
+    bool isAnyNameTaken = false;
+    for (const std::string& name : portNames) {
+        const int reservation = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);  // open until process 1 of the host ends
+        isAnyNameTaken |= !reserveName(reservation, name);
+    }
+    enterNetworkNamespace(hostNamespace);
+    close(networkNamespace);
+    close(hostNamespace);
+    if (isAnyNameTaken)
+        fprintf(stderr,
+                "simhost: warning: another host of the network %s has ports with the same WWPNs. Programs cannot tell "
+                "these ports apart. Use a scenario with another host number, such as luns_2.scn for luns.scn.\n",
+                place.network.c_str());
 }
 
 void setHostName(const NetworkPlace& place)

@@ -61,6 +61,9 @@ void startLoopbackInterface();  // the network interface "lo", with the address 
 // Connects the host to its network. This step must come after mountFoldersOfSimulatedHost(), but before the host gets
 // its own /proc: the function searches for other hosts among all processes of the machine.
 void connectHostToNetwork(const NetworkPlace& place);
+// Prints a warning if another host of the network has a port with the same WWPN. Programs then use the port of their
+// own host, although they have passed the address of the other host.
+void warnIfOtherHostHasSamePorts(const NetworkPlace& place);
 
 // Sets the name of the host. In a network, the name consists of the network and the last number of the address, for
 // example "lab-2". Otherwise it is "simhost".

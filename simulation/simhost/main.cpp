@@ -207,6 +207,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     sim::installManagementSoftware();
     sim::setHostClockSpeed(speed);
     createAdapters(options.scenario, scenarioFolder);
+    sim::warnIfOtherHostHasSamePorts(networkPlace);
     // The current folder is still a folder of the real computer. This call changes to the folder that has the same path
     // on the simulated host.
     if (chdir(currentFolder.c_str()))

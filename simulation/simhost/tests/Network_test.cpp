@@ -1,5 +1,5 @@
 // CTest runs this file on a simulated host: --net simhost-test=10.9.0.1,fd09::1
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -66,6 +66,19 @@ TEST(SimulatedNetwork, HostsReachEachOther)
     AdditionalHost unconnected({"--scenario", "none", "--", "bash", "-c", "(: >/dev/tcp/10.9.0.1/7000) 2>/dev/null"});
     EXPECT_EQ(unconnected.wait(), CANNOT_CONNECT);
     close(server);
+}
+
+TEST(SimulatedNetwork, WarnsIfTwoHostsHaveSamePorts)
+{
+    // Starts another host with this scenario, and returns its error output.
+    const auto startHost = [](const char* scenario) {
+        testing::internal::CaptureStderr();
+        AdditionalHost other({"--net", "simhost-test=10.9.0.2", "--scenario", scenario, "--", "true"});
+        EXPECT_EQ(other.wait(), 0);
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_THAT(startHost("default.scn"), testing::HasSubstr("same WWPNs")) << "this host has the same scenario";
+    EXPECT_EQ(startHost("second_host.scn"), "");
 }
 
 TEST(SimulatedNetwork, HostsCanBeStoppedWhileTheyWaitForTheirAddress)
