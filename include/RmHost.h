@@ -103,7 +103,7 @@
  *   time.
  * - RM_STATUS_ERROR_MAILBOX_FAILED: the adapter or its driver could not carry out a command.
  * - RM_STATUS_ERROR_NOT_FOUND or RM_STATUS_ERROR_WWN_FORMAT: the port could not be opened, although
- *   RM_GetAllNodeAddr() lists it. Try again later.
+ *   RM_GetAllNodeAddr() lists it. Try again later. The WWPN is valid, although the text of the code denies it.
  *
  * An argument is not valid:
  * - RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_NULL_BUFFER: a pointer that the function needs is null.

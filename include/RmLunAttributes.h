@@ -15,7 +15,8 @@
  * If a LUN of this host does not respond, all ports search for new LUNs, and the call tries again. This takes longer.
  *
  * RM_GetAttributeValue() finds the value of an attribute in the block. The block can contain these attributes:
- * - LunInquiryData: 255 bytes with the response to the SCSI command INQUIRY. Zeros follow a shorter response.
+ * - LunInquiryData: 255 bytes with the response to the SCSI command INQUIRY. If the first byte is 0x20 or more, the
+ *   target does not have this LUN.
  * - LunOSDeviceName: a text such as "/dev/sdc".
  * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two.
  * - LunBlockLength: the size of a block in bytes, a 32-bit number.
@@ -26,7 +27,7 @@
  * @param port WWPN of the port.
  * @param target WWPN of the target that has the LUN.
  * @param fcpLun `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with memcpy().
- * @param block Receives the attributes that could be read. Allocate 1024 bytes, which are always enough.
+ * @param block Receives the attributes that could be read. Allocate 1024 bytes: some may not fit into less.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK, even if no attribute could be read. The block is then empty;
  *         RM_STATUS_ERROR (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the block is too small;

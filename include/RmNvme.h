@@ -69,12 +69,12 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
  * @param target The WWPN of a target, to list only its subsystems, or eight bytes of 0xFF for all targets.
  * @param list Receives one entry for each connection. `count` is the capacity before the call, and the number of
  *        entries after it.
- * @return RM_STATUS_OK if the list is complete. It is empty if the port has no NVMe connection. If no port of this host
- *         has one, the call checks neither the link nor the target;
+ * @return RM_STATUS_OK if the list is complete. It is also empty if no port of this host has an NVMe connection, for
+ *         example because the links are down: check the attribute PortState (see RmAttributes.h);
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support NVMe;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;
- *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
+ *         RM_STATUS_ERROR_LINK_DOWN if the port has no link, but this host still has NVMe connections;
  *         RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target that you have passed;
  *         RM_STATUS_ERROR if `list` is null, or if the call cannot read the NVMe connections from the directory /sys of
  *         the operating system;

@@ -8,17 +8,16 @@
 #include "RmTypes.h"
 
 /**
- * Writes a report about the adapters of this host and of all hosts in its host list.
+ * Writes a report about the adapters of this host and of all hosts in its host list, with their ports, SCSI targets and
+ * LUNs. It does not contain NVMe subsystems.
  *
  * The host list is the file hbahosts.lst in the installation directory (see RM_GetAppInstallDirA()). To add a host,
  * call HBADisc_AddOOBHostA() (see hbadisc.h). A host that does not reply delays the report by 30 seconds or more.
  * Values that a host does not report are missing from the report, or have the text "n/a".
  *
- * A process writes one report at a time. Another call waits until the running report has finished.
- *
  * @param fileName Path of the file, which is overwritten. If it is null or empty, the report goes to standard output.
  * @param format 1 for XML, any other value for CSV.
- * @return RM_STATUS_OK if the report has been written, also if some hosts have not replied;
+ * @return RM_STATUS_OK if the report has been written, even if hosts or ports are missing because they did not reply;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened. A CSV report then goes to standard output;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written;
  *         RM_STATUS_ERROR_BUFFER_ALLOC if there is not enough memory.

@@ -8,10 +8,6 @@
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
  *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
- * - `target` is the WWPN of the storage device's port.
- * - `virtualPort` is the WWPN of a virtual port (see RmVirtualPorts.h).
- * - `lun` contains the 8 bytes that RM_ScsiReportLUNs() returns for a LUN. Copy them with memcpy(), without a change of
- *   their order.
  * - `sense` receives the reason if the target refuses a command: the sense data, as SCSI defines them. The buffer needs
  *   at least SCSI_SENSE_SIZE bytes. Better use 255 bytes: if the sense data of a remote port do not fit, the call
  *   returns RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR instead of RM_STATUS_ERROR_CHECK_CONDITION.
@@ -34,7 +30,11 @@ typedef struct RM_FcpTargetMapping {
 static_assert(offsetof(RM_FcpTargetMapping, entries) == 8, "a caller's format");
 
 /**
- * Lists the LUNs behind a port, with the SCSI addresses that the operating system has given them.
+ * Lists the LUNs behind a port, with the SCSI addresses that the operating system has given them. While the port has no
+ * link, the list can be empty: check the attribute PortState (see RmAttributes.h).
+ *
+ * Two LUNs can be the same disk, which the host reaches through two ports or targets. No function reads an identity of
+ * the disk. On this host, compare the files /sys/block/NAME/device/wwid, for example with the NAME "sdc".
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -80,7 +80,7 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with memcpy().
- * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
+ * @param response Receives the INQUIRY data. If the first byte is 0x20 or more, the target does not have this LUN.
  * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return 255
  *        bytes, and the call fails if they do not fit.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
@@ -89,7 +89,7 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_NULL_BUFFER if a buffer is too small or null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
- *         another status code if the command has failed for another reason;
+ *         RM_STATUS_ERROR, RM_STATUS_ERROR_WWN_FORMAT or another code if the port does not reach the target;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
@@ -126,7 +126,7 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_NULL_BUFFER if a buffer is too small or null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
- *         another status code if the command has failed for another reason;
+ *         RM_STATUS_ERROR, RM_STATUS_ERROR_WWN_FORMAT or another code if the port does not reach the target;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
@@ -166,7 +166,7 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
  *         RM_STATUS_ERROR for a local port if the target has more than 2047 LUNs. A larger buffer does not help.
  *         RM_GetFcpTargetMapping() lists the LUNs that the operating system has found;
- *         another status code if the command has failed for another reason;
+ *         RM_STATUS_ERROR, RM_STATUS_ERROR_WWN_FORMAT or another code if the port does not reach the target;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size,
@@ -196,7 +196,7 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  * @param virtualPort WWPN of a virtual port of `port`, as RM_VPList() lists it.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with memcpy().
- * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
+ * @param response Receives the INQUIRY data. If the first byte is 0x20 or more, the target does not have this LUN.
  * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return 255
  *        bytes, and the call fails if they do not fit.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.

@@ -12,10 +12,6 @@
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
- * - A list begins with its number of entries. Before the call, the caller sets this number to the capacity of the list.
- *   After the call, it is the number of entries that the library has stored.
- *
- * RmHost.h explains the failures that most functions share.
  */
 #ifndef RM_STORAGE_H
 #define RM_STORAGE_H
@@ -125,7 +121,8 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
 
 /**
  * Lists the WWPNs of a host's ports. Other functions take such a WWPN to select a port. For a remote host, the list
- * also contains NIC and iSCSI ports. In place of a WWPN, they have a MAC address and two more bytes.
+ * also contains NIC and iSCSI ports, which have a MAC address and two more bytes in place of a WWPN. To recognise them,
+ * read the attribute CNAType (see RM_GetPortAttributes()). Functions for Fibre Channel targets and LUNs fail for them.
  *
  * If the driver of a port of this host did not reply when the library started, the port can be missing from the list,
  * without an error. If no driver replied, the list is empty. Restart the process to search for the ports again.
@@ -154,6 +151,8 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
  * Lists the SCSI targets that a port has found. A target is the port of a storage device. The list can also contain
  * targets that the port does not reach, for example bound targets. RM_ScsiReportLUNs() fails for such a target.
  *
+ * While the port has no link, the list can be empty. So first read the attribute PortState (see RmAttributes.h).
+ *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it. Do not use
@@ -176,7 +175,7 @@ RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
 
 /**
  * Lists the targets that a port has found: SCSI targets, NVMe targets or both. A target is the port of a storage
- * device.
+ * device. While the port has no link, the list can be empty: check the attribute PortState (see RmAttributes.h).
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
