@@ -91,6 +91,12 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
     if (state.count == MAX_BINDINGS)
         return BindResult::ListFull;
     state.bindings[state.count++] = binding;
+    // A target without a number gets the number of a running binding at once.
+    for (Target& target : currentTargets) {
+        const bool isBoundPort = isBindingForPort(binding, target.fcId, target.wwnn, target.wwpn);
+        if (isBoundPort && target.scsiId < 0 && hasScsiLuns(luns(port, target)))
+            target.scsiId = static_cast<int32_t>(binding.scsiId);
+    }
     return BindResult::Done;
 }
 

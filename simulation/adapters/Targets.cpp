@@ -8,6 +8,7 @@
 #include "common/Bytes.h"
 #include "simulation/adapters/Bindings.h"
 #include "simulation/adapters/Control.h"
+#include "simulation/adapters/Driver.h"
 #include "simulation/adapters/FcPort.h"
 #include "simulation/adapters/Scenario.h"
 #include "simulation/adapters/VirtualPorts.h"
@@ -24,9 +25,10 @@ constexpr uint32_t FIRST_REMOTE_PORT = 2;
 constexpr char VIRTUAL_PREFIX[] = "virtual.";
 
 struct TargetState {
-    uint32_t isRead;      // 1 after the targets of the scenario were added
-    uint32_t nextNumber;  // the number that the next target gets, see Target::number
-    uint32_t nextDisk;    // the number from which the name of the next disk is calculated
+    uint32_t isRead;                 // 1 after the targets of the scenario were added
+    uint32_t nextNumber;             // the number that the next target gets, see Target::number
+    uint32_t nextDisk;               // the number from which the name of the next disk is calculated
+    uint32_t hasNoAutomaticMapping;  // 1 if targets without a binding get no SCSI number
     uint32_t targetCount;
     uint32_t lunCount;
     Target targets[MAX_TARGETS];
@@ -84,12 +86,14 @@ void setDeviceName(const Port& port, Lun& lun)
 }
 
 // Returns the number in the binding of the target. If the target has no binding, or if another target uses this number,
-// returns the lowest number that no target and no binding has.
+// returns the lowest number that no target and no binding has, or -1 if automatic mapping is disabled.
 int32_t chooseScsiId(const Port& port, const Target& target, std::span<const Target> others)
 {
     const auto isUsed = [&](int32_t id) { return std::ranges::count(others, id, &Target::scsiId) != 0; };
     if (const Binding* binding = findBinding(port, target); binding && !isUsed(static_cast<int32_t>(binding->scsiId)))
         return static_cast<int32_t>(binding->scsiId);
+    if (port.record<TargetState>("targets").hasNoAutomaticMapping)
+        return -1;
     int32_t id = 0;
     while (isUsed(id) || std::ranges::count(bindings(port), static_cast<uint32_t>(id), &Binding::scsiId))
         ++id;
@@ -101,8 +105,7 @@ bool appendTarget(const Port& port, TargetState& state, Target target, const std
     if (state.targetCount == MAX_TARGETS || state.lunCount + luns.size() > MAX_LUNS)
         return false;
     target.number = FIRST_REMOTE_PORT + state.nextNumber++;
-    const bool hasLuns = std::any_of(luns.begin(), luns.end(), [](const Lun& lun) { return !lun.isNamespace; });
-    target.scsiId = hasLuns ? chooseScsiId(port, target, {state.targets, state.targetCount}) : -1;
+    target.scsiId = hasScsiLuns(luns) ? chooseScsiId(port, target, {state.targets, state.targetCount}) : -1;
     target.firstLun = state.lunCount;
     target.lunCount = static_cast<uint32_t>(luns.size());
     for (const Lun& lun : luns) {
@@ -203,6 +206,11 @@ std::span<Lun> luns(Port& port, const Target& target)
     return {getTargetState(port, target.isOfVirtualPorts).luns + target.firstLun, target.lunCount};
 }
 
+bool hasScsiLuns(std::span<const Lun> luns)
+{
+    return !std::ranges::all_of(luns, &Lun::isNamespace);
+}
+
 Target* findTarget(Port& port, const uint8_t wwpn[8])
 {
     return findByWwpn(targets(port), wwpn);
@@ -265,9 +273,12 @@ void assignTargetNumbers(Port& port)
     {
         std::lock_guard lock(port);
         TargetState& state = getTargetState(port);
+        constexpr uint32_t OFF = 0, ON = 1;
+        const auto automap = findConfiguredParameterValue(readDriverParameterLines(port), port, "automap", OFF, ON);
+        state.hasNoAutomaticMapping = automap == OFF;
         for (uint32_t i = 0; i < state.targetCount; ++i) {
             Target& target = state.targets[i];
-            if (target.scsiId < 0)  // a target without LUNs has no number
+            if (!hasScsiLuns(luns(port, target)))
                 continue;
             const int32_t formerId = target.scsiId;
             target.scsiId = chooseScsiId(port, target, {state.targets, i});

@@ -50,7 +50,7 @@ struct Target {
 
     // These members are set when the target is added.
     uint32_t number;  // number of the remote port in sysfs
-    int32_t scsiId;   // target number on the SCSI bus of the port; -1 if the target has no LUNs
+    int32_t scsiId;   // target number on the SCSI bus of the port; -1 if the target has no LUNs or is not mapped
     uint32_t firstLun;
     uint32_t lunCount;
     bool isOfVirtualPorts;  // true if only virtual ports find the target
@@ -60,6 +60,7 @@ struct Target {
 // you use the targets or LUNs.
 std::span<Target> targets(Port& port);
 std::span<Lun> luns(Port& port, const Target& target);
+bool hasScsiLuns(std::span<const Lun> luns);  // returns false if there are only NVMe namespaces
 Target* findTarget(Port& port, const uint8_t wwpn[8]);
 // These functions return the targets that an initiator finds. `initiator` is the WWPN of the port, or of one of its
 // virtual ports.
@@ -71,7 +72,7 @@ Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t w
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns);
 bool removeTarget(Port& port, const uint8_t wwpn[8]);
 // Assigns the numbers on the SCSI bus again, as the driver does when it is loaded. Targets without a binding get the
-// lowest free numbers.
+// lowest free numbers, or none if the driver parameter automap is 0.
 void assignTargetNumbers(Port& port);
 
 }  // namespace sim

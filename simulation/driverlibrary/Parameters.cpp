@@ -1,7 +1,4 @@
-// Simulates the driver's parameters. The driver reads their values from a configuration file when it is loaded:
-//
-//   drivers up to version 7  /etc/frfc.conf, with lines such as "int frfc_NAME = VALUE;"
-//   later drivers            a modprobe file, with lines such as "options frfc frfc_NAME=VALUE ..."
+// Simulates the driver's parameters. The driver reads their values from a configuration file when it is loaded.
 //
 // Settings of a port in the scenario:
 //   port-parameter  name of a parameter that can be set for a single port
@@ -17,11 +14,6 @@
 
 namespace sim {
 namespace {
-
-constexpr char OLD_CONFIG_FILE[] = "/etc/frfc.conf";
-constexpr const char* MODPROBE_FILES[] = {"/etc/modprobe.d/riz-frfc.conf", "/etc/modprobe.conf"};
-constexpr char OPTIONS[] = "options frfc ";
-constexpr int LAST_OLD_VERSION = 7;
 
 constexpr uint16_t SHOWN = KDL_PARAMETER_SHOWN;
 constexpr uint16_t EXCLUDED = KDL_PARAMETER_EXCLUDED;
@@ -75,62 +67,6 @@ struct Values {
     uint32_t values[std::size(PARAMETERS)];
 };
 
-// Configuration files contain the names of parameters with underscores.
-std::string replaceHyphensByUnderscores(std::string name)
-{
-    std::replace(name.begin(), name.end(), '-', '_');
-    return name;
-}
-
-// Reads the number after "KEY =" in a line. Returns false if the line does not contain the whole key, or if the number
-// is negative.
-bool readNumberAfterKey(const std::string& line, const std::string& key, uint32_t& value)
-{
-    const auto isName = [](char c) { return isalnum(static_cast<unsigned char>(c)) || c == '_'; };
-    const size_t position = line.find(key);
-    if (position == std::string::npos || (position && isName(line[position - 1])))
-        return false;
-    const size_t sign = line.find_first_not_of(" \t", position + key.size());
-    if (sign == std::string::npos || line[sign] != '=')
-        return false;
-    const long long number = strtoll(line.c_str() + sign + 1, nullptr, 0);
-    value = static_cast<uint32_t>(number);
-    return number >= 0;  // for a single port, -1 means that the port uses the value of all ports
-}
-
-// Returns the lines that can contain parameters, without their comments. Later drivers share the file with other
-// drivers, so only the lines with OPTIONS count.
-std::vector<std::string> readDriverParameterLines(const Port& port)
-{
-    const bool isOldDriver = atoi(port->driverVersion) <= LAST_OLD_VERSION;
-    std::vector<std::string> lines;
-    std::ifstream file(isOldDriver ? OLD_CONFIG_FILE : MODPROBE_FILES[0]);
-    if (!isOldDriver && !file)
-        file.open(MODPROBE_FILES[1]);
-    for (std::string line; std::getline(file, line);) {
-        line = line.substr(0, line.find('#'));
-        if (isOldDriver || line.find(OPTIONS) != std::string::npos)
-            lines.push_back(line);
-    }
-    return lines;
-}
-
-// Returns the value of a parameter in the configuration file, or its default value. A line for this port has priority
-// over other lines.
-uint32_t findConfiguredParameterValue(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
-{
-    const std::string name = replaceHyphensByUnderscores(parameter.name);
-    uint32_t value = parameter.defaultValue;
-    for (const std::string& key : {"frfc_" + name, "frfc" + std::to_string(instance) + "_" + name}) {
-        for (const std::string& line : lines) {
-            uint32_t found;
-            if (readNumberAfterKey(line, key, found) && found >= parameter.low && found <= parameter.high)
-                value = found;
-        }
-    }
-    return value;
-}
-
 // Returns the current values. Reads the configuration file first if the driver was loaded again.
 Values& getDriverParameterValues(const Port& port)
 {
@@ -139,8 +75,12 @@ Values& getDriverParameterValues(const Port& port)
     if (values.filled && values.reloadCount == reloadCount)
         return values;
     const std::vector<std::string> lines = readDriverParameterLines(port);
-    for (size_t i = 0; i < std::size(PARAMETERS); ++i)
-        values.values[i] = findConfiguredParameterValue(lines, PARAMETERS[i], getDriverInstance(port));
+    for (size_t i = 0; i < std::size(PARAMETERS); ++i) {
+        const Parameter& parameter = PARAMETERS[i];
+        const auto configured =
+            findConfiguredParameterValue(lines, port, parameter.name, parameter.low, parameter.high);
+        values.values[i] = configured.value_or(parameter.defaultValue);
+    }
     values.filled = 1;
     values.reloadCount = reloadCount;
     return values;

@@ -53,6 +53,8 @@ HBA_STATUS fillTargetMapping(sim::Port& port, Mapping& mapping)
     const HBA_UINT32 capacity = mapping.NumberOfEntries;
     HBA_UINT32 count = 0;
     for (const sim::Target& target : sim::targets(port)) {
+        if (target.scsiId < 0)
+            continue;
         for (const sim::Lun& lun : sim::luns(port, target)) {
             if (lun.isNamespace)
                 continue;  // NVMe namespaces have no SCSI numbers

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "RmBindings.h"
+#include "RmParams.h"
+#include "RmScsi.h"
 #include "common/Settings.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "simulation/adapters/Bindings.h"
@@ -149,6 +151,42 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     EXPECT_EQ(binding.nodeState, HBA_STATUS_ERROR_NO_SUCH_BINDING);
     reloadDriver();
     EXPECT_THAT(readTargetNumbers(), ElementsAre(0, 1, 2));
+}
+
+TEST_F(BindingFailures, WithoutAutomaticMappingOnlyBoundTargetsHaveDisks)
+{
+    initDirPaths();  // so that the library finds the configuration file of the driver
+    const HBA_NAME name = wwpnOf(port(DIREZOV_G5));
+    const auto listNumbersOfTargetsWithDisks = [&] {
+        const auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 64);
+        EXPECT_EQ(RM_GetFcpTargetMapping(LOCAL_HOST, name, mapping.get()), RM_STATUS_OK);
+        std::set<uint32_t> numbers;
+        for (const RM_FcpScsiEntry& disk : std::span(mapping->entries, mapping->NumberOfEntries))
+            numbers.insert(disk.ScsiTargetNumber);
+        return numbers;
+    };
+    const auto setAutomaticMapping = [&](const char* parameter) {
+        EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, parameter, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
+        sim::reloadDriver();
+    };
+    const auto bind = [&](size_t target, uint32_t number, uint32_t mode) {
+        const List list = createBindingList(1);
+        list->entries[0] = {.Type = NODE_BY_WWPN, .targetID = number, .wwpn = targetWwpn(port(DIREZOV_G5), target)};
+        EXPECT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, mode, list.get()), RM_STATUS_OK);
+        EXPECT_EQ(list->entries[0].nodeState, RM_STATUS_OK);
+    };
+
+    // Only the second target has a stored binding.
+    bind(1, 7, BIND_STORED);
+    setAutomaticMapping("automap=0");
+    EXPECT_THAT(listNumbersOfTargetsWithDisks(), ElementsAre(7));
+
+    // Another target is bound without a restart of the driver.
+    bind(0, 5, BIND_NOW);
+    EXPECT_THAT(listNumbersOfTargetsWithDisks(), ElementsAre(5, 7));
+
+    setAutomaticMapping("automap=1");
+    EXPECT_THAT(listNumbersOfTargetsWithDisks(), ElementsAre(0, 1, 7));
 }
 
 TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
