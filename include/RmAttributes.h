@@ -499,7 +499,7 @@ enum RM_FunctionTypeValue {
  * - HBA_PORTSTATE_UNKNOWN (1) or HBA_PORTSTATE_BYPASSED (4). */
 enum RM_PortStateValue {
     FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the link is still up. It goes down at the next reset or restart */
-    FC_PORT_DOWN_PERSIST_DOWN = 21,   /* the link was already down. It stays down after the next reset or restart */
+    FC_PORT_DOWN_PERSIST_DOWN = 21,   /* the link is down, but can still come up until the next reset or restart */
     FC_PORT_HELD_DOWN = 22 /* the link stays down until RM_SetPortEnabled() puts the port back into service */
 };
 

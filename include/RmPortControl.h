@@ -47,8 +47,8 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * out of service has no link, so the disks behind it cannot be reached. No function checks whether the host needs them.
  *
  * To take a Fibre Channel port out of service, call this function and then RM_ResetHBA(). Until this reset or a restart
- * of the host, the port continues to work. To put a port back into service, this call is enough: it resets the port if
- * that is necessary.
+ * of the host, the port continues to work, and a lost link can return. To put a port back into service, this call is
+ * enough: it resets the port if that is necessary.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.

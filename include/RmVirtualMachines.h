@@ -8,10 +8,6 @@
  * The library does not convert texts of type wchar_t: it passes on what the remote host has sent. Some hosts send texts
  * of type char in these fields: then the third byte of the field is usually not 0. The last wchar_t of each field is
  * always 0.
- *
- * Parameters that the functions share:
- * - `host` is the address of the remote host (see RmHost.h).
- * - `port` is the WWPN of any port of the remote host.
  */
 #ifndef RM_VIRTUAL_MACHINES_H
 #define RM_VIRTUAL_MACHINES_H

@@ -6,20 +6,22 @@
  * its own disks. Virtual ports exist only in the driver: the library does not create them again after a restart of the
  * host.
  *
- * For the virtual functions of a network adapter, see RmCna.h.
+ * The LUNs of a virtual port can have priority over others (see RM_SetOASLunState()). Virtual ports have no statistics
+ * of their own. For the virtual functions of a network adapter, see RmCna.h.
  *
  * # How to move a virtual port to another port
  *
- * Delete the virtual port with RM_VPDelete(), and then create it on the other port with the same names.
+ * Delete the virtual port with RM_VPDelete(), and then create it on the other port with the same names. If its LUNs had
+ * priority, set the priority again on the other port.
  *
  * If the old port has no link, RM_VPDelete() fails. The old virtual port would log in again as soon as the link
- * returns, and both could lose their disks. So first unplug the cable of the old port, or take the port out of service
- * with RM_SetPortEnabled(). Then create the virtual port on the other port. Do not use the old port again until its
- * host has restarted, because only the restart removes the old virtual port.
+ * returns, and both could lose their disks. So first unplug the cable of the old port, or take the port out of service:
+ * 1. Call RM_SetPortEnabled(). Its description says what to do if the port is enabled for booting.
+ * 2. Call RM_ResetHBA(). Without this reset, the link can still return.
+ * 3. Check that the attribute PortState is FC_PORT_HELD_DOWN. If it is not, unplug the cable.
  *
- * Parameters that the functions share:
- * - `host` and `port` select a physical port (see RmHost.h).
- * - `virtualPort` is the WWPN of one of its virtual ports.
+ * Then create the virtual port on the other port. Do not plug in the cable or enable the old port until its host has
+ * restarted, because only the restart removes the old virtual port.
  */
 #ifndef RM_VIRTUAL_PORTS_H
 #define RM_VIRTUAL_PORTS_H
@@ -98,9 +100,9 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the driver does not accept the names;
  *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN or another code if the port cannot have a new
  *         virtual port now. RM_VPReadyStatus() reads the reason;
- *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host has not replied within 30 seconds. It can still create the
- *         virtual port: check with RM_VPList();
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host has not replied within 30 seconds;
+ *         or a common failure (see RmHost.h). The virtual port can exist after a failure: check with RM_VPList() before
+ *         you create it on another port.
  */
 RM_API RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
