@@ -25,22 +25,25 @@ void restartAdapterAndDriver(Port& port, Change reset)
     notifyChange(port, reset);
     notifyChange(port, Change::Driver);
     std::lock_guard guard(port);
-    setLink(port, getLinkStateAfterStart(port.state()));
+    setLink(port, applyLinkSettingAtStart(port.state()));
 }
 
 }  // namespace
 
-LinkState getLinkStateAfterStart(const PortState& state)
+LinkState applyLinkSettingAtStart(PortState& state)
 {
+    state.isLinkHeldDown = state.persistLinkDown;
     if (state.link == LinkState::Unplugged)
         return state.link;
-    return state.persistLinkDown ? LinkState::Down : LinkState::Up;
+    return state.isLinkHeldDown ? LinkState::Down : LinkState::Up;
 }
 
 void setLink(Port& port, LinkState state)
 {
     {
         std::lock_guard guard(port);
+        if (state == LinkState::Up && port->isLinkHeldDown)
+            state = LinkState::Down;
         if (port->link == state)
             return;
         port->link = state;

@@ -8,11 +8,12 @@
 
 namespace sim {
 
-// Changes the state of the link. Sysfs and the HBA API show the new state at once.
+// Changes the state of the link. Sysfs and the HBA API show the new state at once. If the port holds its link down, the
+// state Up only plugs in the cable: the link stays down.
 void setLink(Port& port, LinkState state);
-// Returns the link state after a start of the adapter: up, except if the cable is unplugged, or if the port is
-// configured to keep the link down.
-LinkState getLinkStateAfterStart(const PortState& state);
+// Applies the setting persistLinkDown, as each start of the adapter does. Returns the new state of the link: up, except
+// if the cable is unplugged, or if the port now holds its link down. The caller must store this state.
+LinkState applyLinkSettingAtStart(PortState& state);
 void setTemperature(Port& port, int celsius, bool overheated);
 // Restarts all adapters, and loads the driver again. In a cold reboot, the adapters also lose their volatile names.
 void reboot(bool cold);

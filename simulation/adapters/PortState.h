@@ -54,11 +54,12 @@ struct PortState {
     LinkState link;
     AdapterState adapter;
     uint8_t overheated;
-    uint8_t persistLinkDown;
-    uint32_t fcId;           // address in the fabric while the link is up
-    uint32_t speed;          // Gbit/s
-    int32_t temperature;     // degrees Celsius
-    uint64_t restartDoneNs;  // time at which a restart ends, see steadyTimeNs()
+    uint8_t persistLinkDown;  // a setting that takes effect at the next start of the adapter
+    uint8_t isLinkHeldDown;   // persistLinkDown was set at the last start, so the port does not bring up its link
+    uint32_t fcId;            // address in the fabric while the link is up
+    uint32_t speed;           // Gbit/s
+    int32_t temperature;      // degrees Celsius
+    uint64_t restartDoneNs;   // time at which a restart ends, see steadyTimeNs()
 };
 
 }  // namespace sim

@@ -61,7 +61,7 @@ void setAdapterState(Port& port, AdapterState state)
         return;
     LinkState link = port->link;
     if (state == AdapterState::Online)
-        link = getLinkStateAfterStart(port.state());
+        link = applyLinkSettingAtStart(port.state());
     else if (link != LinkState::Unplugged)  // an unplugged cable stays unplugged
         link = LinkState::Down;
     // The link changes at once. But an adapter that is restarting keeps the state Restarting, and gets the new state
@@ -79,7 +79,7 @@ void restartAdapter(Port& port, bool selfTest)
     if (selfTest)
         ms += port.getNumericSetting("self-test-ms", SELF_TEST_MS);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
-    const LinkState link = newState == AdapterState::Online ? getLinkStateAfterStart(port.state()) : port->link;
+    const LinkState link = newState == AdapterState::Online ? applyLinkSettingAtStart(port.state()) : port->link;
     AdapterState& currentState = port->adapter;
     changeState(port, currentState, AdapterState::Restarting, link, Change::Reset);
 }

@@ -19,7 +19,7 @@ constexpr uint8_t DOWN_LINK = 0x06;
 // Brings the link up, except if the cable is unplugged, or if the port is configured to keep the link down.
 uint16_t bringLinkUp(Port& port, Mailbox&)
 {
-    setLink(port, getLinkStateAfterStart(port.state()));
+    setLink(port, applyLinkSettingAtStart(port.state()));
     return MAILBOX_OK;
 }
 
@@ -38,13 +38,10 @@ uint8_t getLinkStateReportedByDriver(const Port& port)
     switch (port->link) {
         case LinkState::Up:
             return KDL_LINK_UP;
-        case LinkState::Down:
-            // The port may be configured to keep the link down.
-            return port->persistLinkDown ? KDL_LINK_HELD_DOWN : KDL_LINK_DOWN;
         case LinkState::Loopback:
             return KDL_LINK_LOOPBACK;
-        default:  // unplugged
-            return KDL_LINK_DOWN;
+        default:  // A port that holds its link down does not notice whether its cable is plugged in.
+            return port->isLinkHeldDown ? KDL_LINK_HELD_DOWN : KDL_LINK_DOWN;
     }
 }
 

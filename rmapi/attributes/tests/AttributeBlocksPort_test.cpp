@@ -79,25 +79,29 @@ TEST_F(PortAttributes, BlockOfEachKindOfPortIsComplete)
 TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
 {
     // A setting of the port keeps its link down after the next restart. The port state depends on the present state of
-    // the link, and on this setting.
+    // the link, on this setting, and on whether the port has restarted since the setting was changed.
+    enum Setting { OFF, ON, ON_AND_RESTARTED };
     const struct {
         sim::LinkState link;
-        bool isKeptDown;
+        Setting keepDown;
         uint32_t state;
     } rows[] = {
-        {sim::LinkState::Up, false, HBA_PORTSTATE_ONLINE},
-        {sim::LinkState::Up, true, FC_PORT_ONLINE_PERSIST_DOWN},
-        {sim::LinkState::Unplugged, false, HBA_PORTSTATE_LINKDOWN},
-        {sim::LinkState::Unplugged, true, FC_PORT_DOWN_PERSIST_DOWN},
-        {sim::LinkState::Down, false, HBA_PORTSTATE_LINKDOWN},
-        {sim::LinkState::Down, true, FC_PORT_HELD_DOWN},
-        {sim::LinkState::Loopback, true, HBA_PORTSTATE_LOOPBACK},
+        {sim::LinkState::Up, OFF, HBA_PORTSTATE_ONLINE},
+        {sim::LinkState::Up, ON, FC_PORT_ONLINE_PERSIST_DOWN},
+        {sim::LinkState::Unplugged, OFF, HBA_PORTSTATE_LINKDOWN},
+        {sim::LinkState::Unplugged, ON, FC_PORT_DOWN_PERSIST_DOWN},
+        {sim::LinkState::Down, OFF, HBA_PORTSTATE_LINKDOWN},
+        {sim::LinkState::Down, ON, FC_PORT_DOWN_PERSIST_DOWN},
+        {sim::LinkState::Down, ON_AND_RESTARTED, FC_PORT_HELD_DOWN},
+        {sim::LinkState::Loopback, ON, HBA_PORTSTATE_LOOPBACK},
     };
     sim::Port& port = this->port(PELLIX);
     for (const auto& row : rows) {
         SCOPED_TRACE("expected state " + std::to_string(row.state));
+        port->isLinkHeldDown = false;
         sim::setLink(port, row.link);
-        port->persistLinkDown = row.isKeptDown;
+        port->persistLinkDown = row.keepDown != OFF;
+        port->isLinkHeldDown = row.keepDown == ON_AND_RESTARTED;
 
         // Three blocks contain the state. It must be the same in all of them.
         const Block block = buildBlock(buildPortAttributes, port);

@@ -121,6 +121,7 @@ RM_STATUS requestAttributes(HBA_NAME port)
 void holdLinkDown(sim::Port& port)
 {
     port->persistLinkDown = true;
+    port->isLinkHeldDown = true;
     sim::setLink(port, sim::LinkState::Down);
 }
 

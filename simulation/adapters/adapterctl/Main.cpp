@@ -23,7 +23,8 @@ namespace {
 
 constexpr char USAGE[] = R"(usage: adapterctl COMMAND
 Changes the adapters of the simulated host on which it runs. BOARD is the driver's number for a port.
-  link BOARD up|down|loopback|unplugged    changes the link of a port
+  link BOARD up|down|loopback|unplugged    changes the link of a port. If the port is out of service, "up" only plugs
+                                           in the cable
   temperature BOARD CELSIUS [overheated]   changes the temperature of an adapter
   dump BOARD                               lets an adapter fail, so that the driver reports a dump
   add-target BOARD WWPN [DISKS]            adds a storage port to the fabric
@@ -38,7 +39,8 @@ Changes the adapters of the simulated host on which it runs. BOARD is the driver
   fail CALL [board=N] [command=N] [skip=N] [times=N] [result=N] [status=N] [response=N] [additional=N] [delay=MS]
        [execute=1]                         lets calls to a function of the driver library or the HBA API fail, and
                                            prints the number of this fault. If CALL is '', all functions fail, each
-                                           with its usual error.
+                                           with its usual error. For the names of the functions, see the headers
+                                           rmapi/adapters/commands/Kdl.h and include/HbaApi.h.
   heal [FAULT]                             removes the fault with this number, or all faults
 )";
 

@@ -90,3 +90,38 @@ TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);
 }
+
+TEST_F(Environment, PortWithPersistentLinkDownIgnoresItsCableOnlyAfterReset)
+{
+    sim::Port& port = this->port(DIREZOV_G5);
+    const auto readLinkState = [&] {
+        KdlLinkInfo info{};
+        EXPECT_EQ(KDL_GetLinkInfo(port->board, &info), KDL_OK);
+        return int{info.linkState};
+    };
+    const auto plugIn = [&] { sim::setLink(port, sim::LinkState::Up); };
+    constexpr uint16_t OFF = 0, ON = 1;
+    for (const sim::LinkState withoutLink : {sim::LinkState::Unplugged, sim::LinkState::Down}) {
+        SCOPED_TRACE(withoutLink == sim::LinkState::Down ? "the other end is off" : "the cable is unplugged");
+
+        // The setting is enabled while the port has no link. Without a reset, the link can still come up.
+        sim::setLink(port, withoutLink);
+        ASSERT_EQ(KDL_SetPersistLinkDown(port->board, ON), KDL_OK);
+        EXPECT_EQ(readLinkState(), KDL_LINK_DOWN);
+        plugIn();
+        EXPECT_EQ(readLinkState(), KDL_LINK_UP);
+
+        // After a reset, the link stays down when the cable is plugged in.
+        sim::setLink(port, withoutLink);
+        ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
+        EXPECT_EQ(readLinkState(), KDL_LINK_HELD_DOWN);
+        plugIn();
+        EXPECT_EQ(readLinkState(), KDL_LINK_HELD_DOWN);
+
+        // The setting is disabled. The link comes up at the next reset, and not before.
+        ASSERT_EQ(KDL_SetPersistLinkDown(port->board, OFF), KDL_OK);
+        EXPECT_EQ(readLinkState(), KDL_LINK_HELD_DOWN);
+        ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
+        EXPECT_EQ(readLinkState(), KDL_LINK_UP);
+    }
+}

@@ -181,6 +181,15 @@ TEST_F(PortControl, DisablesPortWithoutLink)
     EXPECT_EQ(activation, PARAM_AT_ONCE);
     EXPECT_EQ(readState(port), HBA_PORTSTATE_LINKDOWN);
     EXPECT_EQ(countRestarts(port), 0u);
+
+    // The port is disabled again, and then reset. So it stays out of service when its cable is plugged in.
+    EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_OK);
+    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
+    EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
+    sim::setLink(port, sim::LinkState::Up);
+    EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
+    EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK);
+    EXPECT_EQ(readState(port), HBA_PORTSTATE_ONLINE);
 }
 
 TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
