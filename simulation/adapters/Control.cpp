@@ -12,6 +12,10 @@ void changeAllPorts(void (*change)(Port& port))
         change(store->port(i));
 }
 
+struct RebootRecord {
+    uint32_t count;
+};
+
 // Restarts the adapter of the port, and loads the driver again. `reset` is Change::Reset, or Change::PowerOn if the
 // adapter has also lost its power.
 void restartAdapterAndDriver(Port& port, Change reset)
@@ -73,6 +77,19 @@ void reboot(bool cold)
         changeAllPorts([](Port& port) { restartAdapterAndDriver(port, Change::PowerOn); });
     else
         changeAllPorts([](Port& port) { restartAdapterAndDriver(port, Change::Reset); });
+    if (const Store* store = Store::get()) {
+        const std::lock_guard guard(*store);
+        ++store->record<RebootRecord>("reboots").count;
+    }
+}
+
+uint32_t getRebootCount()
+{
+    const Store* store = Store::get();
+    if (!store)
+        return 0;
+    const std::lock_guard guard(*store);
+    return store->record<RebootRecord>("reboots").count;
 }
 
 void reloadDriver()

@@ -17,6 +17,7 @@ LinkState applyLinkSettingAtStart(PortState& state);
 void setTemperature(Port& port, int celsius, bool overheated);
 // Restarts all adapters, and loads the driver again. In a cold reboot, the adapters also lose their volatile names.
 void reboot(bool cold);
+uint32_t getRebootCount();  // how often reboot() has restarted this host
 // Loads the driver again. The driver then reads its parameters from its configuration files.
 void reloadDriver();
 

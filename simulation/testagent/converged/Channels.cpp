@@ -41,6 +41,8 @@ static RM_STATUS setChannelMode(const Function& function, const Request& request
     const uint32_t enable = request.number(32), mode = request.number(40);
     if (enable > 1 || (enable && (mode == NONE || mode > NPAR)))
         return RM_STATUS_ERROR_PARAM_VALUE;
+    if (enable && hasSlowPort(function.controller))
+        return RM_STATUS_ERROR_PORT_TOO_SLOW;
     return convertStatus(service::configureChannelMode(function.controller, enable ? CHANNEL_MODES[mode] : "N/A"));
 }
 
@@ -149,13 +151,19 @@ static void setChannelType(Node& channel, uint32_t typeBit)
 }
 
 // Sets the inner VLAN id or the LPVID, whichever the request changes. The property "LPVID" stores both kinds of VLAN
-// ids. `entry` is the offset of the channel in the request.
-static void setChannelVlanId(Node& channel, const Request& request, size_t entry, uint32_t changes, uint32_t mode)
+// ids. `entry` is the offset of the channel in the request. The adapter refuses numbers that are not VLAN ids.
+static RM_STATUS setChannelVlanId(Node& channel, const Request& request, size_t entry, uint32_t changes, uint32_t mode)
 {
     const bool hasLpvid = mode != VNIC1 && mode != VOZ;
     const bool changesInnerVlan = changes & INNER_VLAN, changesLpvid = (changes & LPVID) && hasLpvid;
-    if ((changesInnerVlan || changesLpvid) && channel.text("Type").starts_with("NIC"))
-        channel.setNumber("LPVID", request.number(entry + (changesInnerVlan ? INNER_VLAN_OFFSET : LPVID_OFFSET)));
+    if ((!changesInnerVlan && !changesLpvid) || !channel.text("Type").starts_with("NIC"))
+        return RM_STATUS_OK;
+    constexpr uint32_t HIGHEST_VLAN_ID = 4094;
+    const uint32_t id = request.number(entry + (changesInnerVlan ? INNER_VLAN_OFFSET : LPVID_OFFSET));
+    if (id > HIGHEST_VLAN_ID)
+        return REFUSED_BY_ADAPTER;
+    channel.setNumber("LPVID", id);
+    return RM_STATUS_OK;
 }
 
 // Request 0x604 changes the fields whose bits are set, see the enumeration Change.
@@ -176,7 +184,8 @@ static RM_STATUS setPortChannelSettings(const Function& function, const Request&
             setChannelType(channel, request.number(entry + TYPE_OFFSET));
         if (changes & LINKS)
             channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");
-        setChannelVlanId(channel, request, entry, changes, mode);
+        if (const RM_STATUS refused = setChannelVlanId(channel, request, entry, changes, mode))
+            return refused;
     }
     return RM_STATUS_OK;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "simulation/adapters/Control.h"
 #include "simulation/adapters/Scenario.h"
 #include "simulation/testagent/Orders.h"
 
@@ -11,9 +12,29 @@ namespace agent {
 // ---- The adapters
 
 namespace {
+
+// Returns the current name of the FCoE function of a port, or nothing if the port has no such function. The adapter
+// tree contains the factory name.
+std::optional<HBA_NAME> readFcoeName(const Node& port)
+{
+    HBA_NAME factoryName, currentName;
+    sim::Store* store = sim::Store::get();
+    if (!store || !sim::parseWwn(port.text("FCoEWWPN"), factoryName.wwn))
+        return std::nullopt;
+    for (int i = 0; i < store->portCount(); ++i) {
+        const sim::PortState& state = store->port(i).state();
+        if (!std::ranges::equal(state.factoryWwpn, factoryName.wwn))
+            continue;
+        std::ranges::copy(state.wwpn, currentName.wwn);
+        return currentName;
+    }
+    return std::nullopt;
+}
+
 struct Adapters {
     std::unique_ptr<service::Tree> tree = service::readAdapterTreeOfHost();
     std::vector<Function> functions;
+    uint32_t rebootCount = sim::getRebootCount();
 
     Adapters()
     {
@@ -21,6 +42,12 @@ struct Adapters {
             if (controller->text("ControllerStatus") != "Dead")
                 for (Node* port : controller->childrenOfType("PortDiscoveryAndConfiguration"))
                     addFunctions(*controller, *port);
+    }
+
+    void activateConfiguredSettings()
+    {
+        rebootCount = sim::getRebootCount();
+        service::reboot(tree->root());
     }
 
     void addFunctions(Node& controller, Node& port)
@@ -39,9 +66,8 @@ struct Adapters {
                 }
             }
         }
-        HBA_NAME fcoe;
-        if (sim::parseWwn(port.text("FCoEWWPN"), fcoe.wwn) && findPort(fcoe))
-            functions.push_back({fcoe, FCOE, port, port, controller});
+        if (const std::optional<HBA_NAME> name = readFcoeName(port))
+            functions.push_back({*name, FCOE, port, port, controller});
     }
 };
 }  // namespace
@@ -49,6 +75,8 @@ struct Adapters {
 static Adapters& adapters()
 {
     static Adapters adapters;
+    if (adapters.rebootCount != sim::getRebootCount())  // adapterctl has rebooted the host
+        adapters.activateConfiguredSettings();
     return adapters;
 }
 
@@ -245,6 +273,17 @@ uint32_t getConfiguredChannelMode(const Function& function)
     const char* property = function.hasProfiles() ? "ProfileManagement/ConfiguredProfile/Port0/MCType"
                                                   : "ChannelManagement/ConfiguredManagementType";
     return parseChannelMode(function.controller.text(property));
+}
+
+bool hasSlowPort(const Node& controller)
+{
+    // The property contains one or more speeds, for example "10Gb/1Gb". The highest speed counts.
+    const auto isFast = [](const std::string& speed) { return speed.ends_with("Gb") && std::stoul(speed) >= 10; };
+    return std::ranges::any_of(controller.childrenOfType("PortDiscoveryAndConfiguration"), [&](const Node* port) {
+        const std::string& speeds = port->text("ConfiguredSpeed");
+        const bool containsSpeed = speeds.ends_with("Gb") || speeds.ends_with("Mb");
+        return containsSpeed && std::ranges::none_of(service::splitList(speeds, '/'), isFast);
+    });
 }
 
 }  // namespace agent

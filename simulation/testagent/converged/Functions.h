@@ -92,5 +92,8 @@ uint32_t parseChannelMode(std::string_view word);  // returns the index, or 0 fo
 // when the host reboots.
 uint32_t getCurrentChannelMode(const Function& function);
 uint32_t getConfiguredChannelMode(const Function& function);
+// Returns whether a port is set to a speed below 10 Gbit/s. Agents then refuse to split the ports of the adapter into
+// channels.
+bool hasSlowPort(const Node& controller);
 
 }  // namespace agent

@@ -2,6 +2,7 @@
 // This file also contains the requests for the event log of the adapter.
 #include <algorithm>
 
+#include "RmParams.h"
 #include "simulation/cnaservice/PciSpace.h"
 #include "simulation/testagent/Orders.h"
 #include "simulation/testagent/converged/Functions.h"
@@ -21,8 +22,13 @@ static RM_STATUS replyDriverType(const Function&, const Request&, Reply& reply)
     return RM_STATUS_OK;
 }
 
+// Agents do not check whether the host boots through an FCoE function.
 static bool isUsedForBooting(const Function& function)
 {
+    constexpr uint64_t BOOTABLE_NICS = 2;  // only the first two functions of an adapter can boot from the network
+    if (function.kind == NIC)
+        return function.node.number("PCI/FunctionNumber") < BOOTABLE_NICS &&
+               function.node.flag("NetworkBootConfiguration/NetworkBootState");
     const auto hasBootSession = [](const Node* target) {
         return target->findChildWithProperty("Session", "iSCSIBoot", "true");
     };
@@ -30,18 +36,18 @@ static bool isUsedForBooting(const Function& function)
 }
 
 // Request 0x431: byte 8 contains 0 to disable the physical port, or 1 to enable it. The agent refuses to disable a port
-// from which the host boots.
+// from which the host boots. The reply says whether the port has changed.
 static RM_STATUS setPortEnabled(const Function& function, const Request& request, Reply& reply)
 {
     const auto isBootFunctionOfPort = [&](const Function& other) {
         return &other.port == &function.port && isUsedForBooting(other);
     };
-    const bool enable = request.number(8) != 0;
-    if (!enable && std::ranges::any_of(pciFunctions(), isBootFunctionOfPort))
+    constexpr uint32_t UNCHANGED = 0;
+    const bool enable = request.number(8) != 0, isChange = enable != function.port.flag("PortState");
+    if (isChange && !enable && std::ranges::any_of(pciFunctions(), isBootFunctionOfPort))
         return RM_STATUS_ERROR_BOOT_ENABLED;
     function.port.set("PortState", enable ? "Enabled" : "Disabled");
-    constexpr uint32_t NEEDS_NO_RESET = 0;
-    reply.writeNumber(8, NEEDS_NO_RESET);
+    reply.writeNumber(8, isChange ? uint32_t(PARAM_AT_ONCE) : UNCHANGED);
     return RM_STATUS_OK;
 }
 

@@ -162,13 +162,14 @@ static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profile
     return RM_STATUS_OK;
 }
 
-// Sets the channel mode of a port, and the protocols of its functions. For an invalid number, passes an empty name,
-// which the called function refuses.
+// Sets the channel mode of a port, and the protocols of its functions. For a number that cannot be set, passes an empty
+// name, which the called function refuses.
 static service::StatusCode configureProfilePort(Node& port, const Request& request, size_t offset)
 {
     const uint32_t mode = request.number(offset);
     if (mode != UNCHANGED) {
-        const char* modeName = mode < std::size(CHANNEL_MODES) ? CHANNEL_MODES[mode] : "";
+        constexpr uint32_t ZJFLEX = 6, ZJQEV = 7;  // agents cannot set ZJFLEX, nor the modes after ZJQEV
+        const char* modeName = mode <= ZJQEV && mode != ZJFLEX ? CHANNEL_MODES[mode] : "";
         if (const auto refused = service::setChannelModeInProfile(port, modeName))
             return refused;
     }
@@ -191,6 +192,9 @@ static service::StatusCode configureProfilePort(Node& port, const Request& reque
 static RM_STATUS setConfiguredAdapterProfile(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr size_t PROFILE = 5632, PORTS = PROFILE + 12;
+    const uint32_t firstPortMode = request.number(PORTS);
+    if (firstPortMode != 0 && firstPortMode != UNCHANGED && hasSlowPort(controller))
+        return RM_STATUS_ERROR_PORT_TOO_SLOW;
     const Node& profile = profiles.at("ConfiguredProfile");
     const uint32_t id = request.number(PROFILE);
     const bool isOtherProfile = id != UNCHANGED && id != profile.number("ProfileId");

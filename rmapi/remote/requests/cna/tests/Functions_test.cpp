@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "RmAttributes.h"
+#include "RmParams.h"
 #include "RmPortControl.h"
+#include "RmServices.h"
 #include "common/AttributeList.h"
 #include "simulation/testing/ConvergedTest.h"
 
@@ -118,16 +120,27 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnFeatures)
 TEST_F(ConvergedFunctions, AllFunctionsOfAPortGoOutOfServiceTogether)
 {
     constexpr int DISABLE = 0;
+    constexpr uint8_t UNCHANGED = 0;
     uint8_t activation;
 
-    // The second port is needed for booting: its iSCSI function has a session with the disk from which the host boots.
-    // So the port cannot go out of service.
+    // The host can boot from the network, through the first NIC function of each port. So no port can go out of
+    // service.
+    for (const HBA_NAME& nic : {FIRST_NIC, SECOND_NIC}) {
+        EXPECT_EQ(RM_SetPortEnabled(host, nic, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED);
+        ASSERT_EQ(RM_SetNetbootParams(host, nic, DISABLE, nullptr), RM_STATUS_OK);
+    }
+
+    // The second port is still needed for booting: its iSCSI function has a session with the disk from which the host
+    // boots.
     agent.sendOrder("set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target2/Session0/iSCSIBoot=true");
     EXPECT_EQ(RM_SetPortEnabled(host, SECOND_NIC, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED);
 
     // The first NIC function and the FCoE function belong to the same port. So the FCoE function goes out of service
     // too, but not the NIC function of the second port.
     ASSERT_EQ(RM_SetPortEnabled(host, FIRST_NIC, DISABLE, &activation), RM_STATUS_OK);
+    EXPECT_EQ(activation, PARAM_AT_ONCE);
     EXPECT_EQ(readBlock(RM_GetPortAttributes, FCOE_FUNCTION).number(PortState), uint32_t(FC_PORT_HELD_DOWN));
     EXPECT_EQ(readBlock(RM_GetPortAttributes, SECOND_NIC).number(PortState), STATE_ONLINE);
+    ASSERT_EQ(RM_SetPortEnabled(host, FCOE_FUNCTION, DISABLE, &activation), RM_STATUS_OK);
+    EXPECT_EQ(activation, UNCHANGED);
 }

@@ -118,7 +118,7 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheRebootAndThenChangesChannels)
     EXPECT_EQ(bytesOf(mode), bytesOf(expectedMode));
 
     // After the reboot, the new mode is active.
-    agent.sendOrder("reboot");
+    agent.sendOrder("adapterctl reboot");
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode.currentMode, CHANNEL_MODE_NPAR);
 
@@ -200,6 +200,33 @@ TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequ
         .check = checkOutcome,
         .sources = {&requests},
     });
+}
+
+TEST_F(ManagedProfiles, RefusesModesAndVlansThatTheAdapterCannotHave)
+{
+    // No agent can set the mode ZJFLEX, although the newest adapter supports this mode.
+    RM_ADAPTER_CONFIG_INFO config = readConfig();
+    const auto setMode = [&](RM_ChannelMode mode) {
+        for (RM_PORT_CONFIG& port : config.Configured.PortList.Port)
+            port.mcType = mode;
+        return RM_SetAdapterPortConfig(host, ROCE_NIC, &config);
+    };
+    EXPECT_EQ(setMode(CHANNEL_MODE_ZJFLEX), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(setMode(CHANNEL_MODE_NPAR), RM_STATUS_OK);
+
+    // A port with 1 Gbit/s is too slow for channels. The adapter can still disable its channels.
+    constexpr int32_t CABLE_LENGTH = 3;
+    ASSERT_EQ(RM_SetPhyPortSpeedSettings(host, ROCE_NIC, "1Gb", PHY_SPEED_FORCE, CABLE_LENGTH), RM_STATUS_OK);
+    EXPECT_EQ(setMode(CHANNEL_MODE_QEV), RM_STATUS_ERROR_PORT_TOO_SLOW);
+    EXPECT_EQ(setMode(CHANNEL_MODE_NONE), RM_STATUS_OK);
+    RM_CHANNEL_CNA_INFO mode{.configuredEnabled = 1, .configuredMode = CHANNEL_MODE_QEV};
+    EXPECT_EQ(RM_SetChannelMgmtCNAInfo(host, ROCE_NIC, &mode), RM_STATUS_ERROR_PORT_TOO_SLOW);
+
+    // The highest VLAN ID is 4094.
+    RM_CHANNEL_PORT_INFO channels = readChannels();
+    channels.parameterMask = CHANNEL_LPVID;
+    channels.channels[0].lpvid = 4095;
+    EXPECT_EQ(RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &channels), RM_STATUS_ERROR_MAL);
 }
 
 // ---- Profiles
