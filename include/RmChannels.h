@@ -72,11 +72,11 @@ enum RM_ChannelParameter {
     CHANNEL_LINK_STATE = 0x01, /* logicalLinkStatus */
     CHANNEL_LPVID = 0x04,      /* lpvid; only for NICs: RmFcoe.h and RmIscsiNetwork.h set the VLANs of other channels */
     CHANNEL_BANDWIDTH = 0x08,  /* minBandwidth and maxBandwidth */
-    CHANNEL_PROTOCOL = 0x10,   /* functionType */
+    CHANNEL_PROTOCOL = 0x10,   /* functionType; that of the first and of the fourth channel cannot be changed */
     CHANNEL_INNER_VLAN = 0x20, /* innerVlanId; only for NICs */
 };
 
-/* What kind of adapter a channel is for the operating system. */
+/* What kind of adapter a channel is for the operating system. No function can set CHANNEL_ROCE. */
 enum RM_ChannelFunctionType { CHANNEL_NIC = 1, CHANNEL_FCOE = 2, CHANNEL_ISCSI = 4, CHANNEL_ROCE = 8 };
 
 /* A channel. */
@@ -87,8 +87,8 @@ typedef struct RM_CHANNEL_ENTRY {
     uint32_t logicalLinkStatus; /* 1 if the link is enabled; can remain 1 for a disabled channel in CHANNEL_MODE_NPAR */
     uint8_t mac[6];
     uint8_t reserved2[2];
-    /* The VLAN ID of the channel. In CHANNEL_MODE_VNIC1, frames have two VLAN IDs: this is the outer one, and
-     * `innerVlanId` the inner one. */
+    /* The VLAN ID of the channel, at most 4094. In CHANNEL_MODE_VNIC1, frames have two VLAN IDs: this is the outer one,
+     * and `innerVlanId` the inner one. */
     uint32_t lpvid;
     uint32_t minBandwidth; /* in percent of the port's bandwidth; the sum over all channels is at most 100 */
     uint32_t maxBandwidth; /* in percent of the port's bandwidth; a channel is off if both bandwidths are 0 */
@@ -114,8 +114,7 @@ static_assert(sizeof(RM_CHANNEL_ENTRY) == 132 && offsetof(RM_CHANNEL_ENTRY, inne
 /* ---- Functions ---- */
 
 /**
- * Reads the channel mode of an adapter of a remote host, and the modes that the adapter supports. The mode says how the
- * ports are split into channels, which the operating system sees as separate adapters.
+ * Reads the channel mode of an adapter of a remote host, and the modes that the adapter supports.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
@@ -134,6 +133,7 @@ RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* i
  * the operating system sees as separate adapters. The change takes effect after the next restart of the host.
  *
  * The new mode decides at once which values RM_SetChannelMgmtPortInfo() can change. So undo changes in reverse order.
+ * If the ports were not split before, they may have no channels until the restart: then change the channels after it.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
@@ -159,6 +159,7 @@ RM_API RM_STATUS LRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_I
  * @param info Receives the channels. `parameterMask` says with bits of RM_ChannelParameter which of their values can be
  *        changed in the configured channel mode, which is the mode after the next restart of the host.
  * @return RM_STATUS_OK if the channels have been read;
+ *         RM_STATUS_ERROR if the port has no channels. Some agents return an empty list instead;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmChannels.h).
  */
@@ -179,7 +180,7 @@ RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO*
  *        their order, because the call ignores `functionNumber`. Then set `parameterMask` to the values that you have
  *        changed, for example CHANNEL_BANDWIDTH (see RM_ChannelParameter). Do not set bits that were not set before:
  *        the adapter may then remove VLANs or change protocols, although the call succeeds.
- * @return RM_STATUS_OK if all channels have been changed;
+ * @return RM_STATUS_OK if all channels have been changed. The call ignores function types that cannot be set;
  *         RM_STATUS_ERROR_MAL if the adapter refuses a value;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmChannels.h).

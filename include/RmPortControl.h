@@ -46,12 +46,15 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * Takes a port out of service, or puts it back into service. The setting is kept when the host restarts. A port that is
  * out of service has no link, so the disks behind it cannot be reached. No function checks whether the host needs them.
  *
+ * On a converged adapter, the NIC, iSCSI and FCoE ports with the same physical port (see CnaHbaAttr559 in
+ * RmAttributes.h) go out of service together, even if the host boots through the FCoE port.
+ *
  * To take a Fibre Channel port out of service, call this function and then RM_ResetHBA(). Until this reset or a restart
  * of the host, the port continues to work, and a lost link can return. To put a port back into service, this call is
  * enough: it resets the port if that is necessary.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port, or MAC address of a NIC or iSCSI port.
  * @param enable 0 takes the port out of service, 1 puts it back.
  * @param activation Receives what you must do next:
  *        - PARAM_AT_ONCE: nothing, because the change has taken effect.
@@ -60,7 +63,8 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support the setting;
  *         RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting. If the host does not need this port to boot,
- *         disable booting with RM_SetBootBiosState() first (see RmServices.h). To undo this, enable both again;
+ *         disable booting first: with RM_SetBootBiosState(), or with RM_SetNetbootParams() for a NIC port (see
+ *         RmServices.h). To undo this, enable both again;
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the
  *         change, and the port does not have the new setting. Try again;
@@ -88,8 +92,7 @@ RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
 
 /**
- * Sends a status request to the remote host of a port. Despite its name, the call reads no status: it only reports
- * whether the host accepts the request. To check whether a host replies, use RM_QueryHBA() instead.
+ * Reads no status, despite its name. To check whether a host replies, use RM_QueryHBA() instead.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.

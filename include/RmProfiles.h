@@ -15,6 +15,9 @@
  * its ports will do as `port`. All changes take effect after the next restart of the host. The setting in use is called
  * "active" or "current", the one after the next restart "configured".
  *
+ * The restart removes functions whose protocols the new setting does not contain. The host then loses the disks behind
+ * them, even the disk from which it boots. No call checks this.
+ *
  * These functions do not support ports of this host, because the management service for converged adapters does not
  * exist on this platform.
  *
@@ -226,16 +229,13 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * Changes the configuration of an adapter of a remote host: its profile, its channel mode and the protocols of its PCI
  * functions. The change takes effect after the next restart of the host.
  *
- * The channel mode says how the adapter splits its ports into several functions (channels). A profile is a preset that
- * says how many PCI functions the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE).
- *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`. The
  *        call itself does not change the record. You can change several settings in one call:
  *        - `profileId`, the profile: RM_ListProfiles() lists those of the adapter.
  *        - `mcType`, the channel mode: set the same mode for all ports. RM_GetChannelMgmtCNAInfo() reads which modes
- *          the adapter has.
+ *          the adapter has. -1 keeps the present mode, also one that no function can set.
  *        - `protocol` of each function: its `flags` say which protocols it can have (see RM_CnaFunctionFlag).
  *
  *        The protocols in `config` replace those of a new profile. To use a profile with its own protocols, select it
@@ -290,8 +290,7 @@ RM_API RM_STATUS RM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count);
 RM_API RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
 /**
- * Lists the profiles that an adapter of a remote host offers. A profile is a preset that says how many PCI functions
- * the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE).
+ * Lists the profiles that an adapter of a remote host offers, which say how many functions of each protocol it has.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
@@ -309,9 +308,8 @@ RM_API RM_STATUS RM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* 
 RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
 
 /**
- * Selects a profile for an adapter of a remote host, by its ID or by the protocols that are needed. A profile is a
- * preset that says how many PCI functions the adapter has for each protocol (NIC, iSCSI, FCoE or RoCE). The change
- * takes effect after the next restart of the host.
+ * Selects a profile for an adapter of a remote host, by its ID or by the protocols that are needed. The change takes
+ * effect after the next restart of the host.
  *
  * The functions can lose the protocols that were configured, even if you select the old profile again. So read the
  * configuration with RM_GetAdapterPortConfig() before the change. RM_SetAdapterPortConfig() restores it.
@@ -342,13 +340,11 @@ RM_API RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mi
 /* ---- Functions for link configurations ---- */
 
 /**
- * Lists the link configurations that an adapter of a remote host offers. A link configuration says how the adapter
- * divides its connection into ports, for example "2 x 10 Gb".
+ * Lists how an adapter of a remote host can divide its connection into ports, for example "2 x 10 Gb".
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param info Receives the link configurations. The record has space for all of them, and `count` is their number.
- *        `activeId` is the link configuration in use, and `configuredId` the one after the next restart of the host.
+ * @param info Receives the link configurations. The record has space for all of them.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
@@ -402,8 +398,8 @@ RM_API RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_P
 RM_API RM_STATUS LRM_GetAdapterPersonalityInfo(HBA_NAME port, RM_PersonalityInfo* info);
 
 /**
- * Selects a personality for an adapter of a remote host. A personality is a named choice of protocols, for example
- * "NIC+iSCSI". The change takes effect after the next restart of the host.
+ * Selects a personality for an adapter of a remote host: the protocols of its functions, for example "NIC+iSCSI". After
+ * the next restart, the host has no disks behind functions with other protocols, and cannot boot from them.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.

@@ -164,9 +164,9 @@ RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param method Despite its name, 1 enables booting from the network, and 0 disables it.
- * @param parameter Name of the boot method, for example "PXE" or "iBFT", at most 15 characters. The attribute
- *        NicHbaAttr592 of a NIC port lists the names (see RmAttributes.h). To disable booting, you can pass null. To
- *        enable it, always pass a name: without a name, the method depends on the remote host.
+ * @param parameter Name of the boot method, for example "PXE" or "iBFT", at most 15 characters. Pass null only to
+ *        disable booting. RM_GetHBAAttributes() reads the possible names of a NIC port (NicHbaAttr592), its present
+ *        name (NicHbaAttr593), and whether booting is enabled (BootBiosState).
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         RM_STATUS_ERROR_NIC_FUNCTION if the port cannot boot from the network;
