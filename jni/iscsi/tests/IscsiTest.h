@@ -23,7 +23,15 @@ inline std::vector<uint8_t> toAddressBytes(const char* address)
 
 class IscsiTest : public LoadedJavaTest {
 protected:
-    explicit IscsiTest(const std::string& network) : agent(resetConvergedAgent(network)) {}
+    explicit IscsiTest(const std::string& network) : agent(resetConvergedAgent(network)) { restoreAdapters(); }
+
+    // Restores the adapters of the remote host. The host does not boot through the NIC function that shares a port with
+    // the iSCSI function. Otherwise, the port could not go out of service.
+    void restoreAdapters() const
+    {
+        agent.sendOrder("deliver");
+        agent.sendOrder("set Bandcore1/NICPhysicalHBA1/NetworkBootConfiguration/NetworkBootState=Disabled");
+    }
 
     // The tested natives return one of these codes if a Java class or method does not exist, if Java throws an
     // exception, or if a required attribute is missing.

@@ -205,7 +205,7 @@ TEST_F(IscsiPort, ReadsStatistics)
 TEST_F(IscsiPort, DisablesAndEnablesPort)
 {
     constexpr uint32_t ONLINE = 2, OUT_OF_SERVICE = 22;  // values of the attribute PhysicalPortState
-    constexpr int UNKNOWN_ACTIVATION = 0;                // the remote host does not say when the change takes effect
+    constexpr int AT_ONCE = 1;                           // the change has taken effect
     const struct {
         const char* title;
         bool isEnabled;
@@ -215,7 +215,7 @@ TEST_F(IscsiPort, DisablesAndEnablesPort)
         SCOPED_TRACE(row.title);
         const Java state = createObject("PortState").set("portEnabled", row.isEnabled);
         EXPECT_EQ(callForFunction("JniSetPortState", {state}), RM_STATUS_OK);
-        EXPECT_EQ(state.lastArguments("setDynamicProperty"), JavaList{UNKNOWN_ACTIVATION});
+        EXPECT_EQ(state.lastArguments("setDynamicProperty"), JavaList{AT_ONCE});
         EXPECT_EQ(readPortAttribute(PhysicalPortState), row.expectedState);
     }
     EXPECT_EQ(readWithNative("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})

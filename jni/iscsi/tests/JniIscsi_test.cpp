@@ -82,7 +82,7 @@ TEST_F(IscsiChanges, WritesNothingAfterJavaException)
     // Each call of a native into Java throws an exception in turn. Only the last run of the native has no exception.
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
-        agent.sendOrder("deliver");  // restores the remote adapters
+        restoreAdapters();
         forgetReceivedRequests();
         // A write is a request that changes something. All runs together must send only one write, in the last run.
         long expectedWrites = 1;
@@ -119,9 +119,7 @@ TEST_F(IscsiChanges, RefusedChangeIsReportedAndCanBeRepeated)
             EXPECT_EQ(requests.calls().back(), outcome.failedCall) << "no request may follow a refusal";
             EXPECT_EQ(change(), RM_STATUS_OK) << "without a refusal, the change must succeed";
         };
-        sim::testWithEachCallFailing({.prepare = [&] { agent.sendOrder("deliver"); },  // restores the remote adapters
-                                      .operation = change,
-                                      .check = check,
-                                      .sources = {&requests}});
+        sim::testWithEachCallFailing(
+            {.prepare = [&] { restoreAdapters(); }, .operation = change, .check = check, .sources = {&requests}});
     }
 }
