@@ -1,6 +1,8 @@
 #include "clients/batchops/ParamsJob.h"
 
 #include <algorithm>
+#include <cctype>
+#include <cstring>
 
 #include "RmParams.h"
 #include "common/Bytes.h"
@@ -13,8 +15,8 @@ void CBOE_DpDl_Job::ReadOrImportFile(const char* fileName)
     m_Params = ReadParamList(fileName);
 }
 
-// Returns the entries of the file, such as "name=value". Returns nullopt if the file cannot be read, or is too short
-// for its header.
+// Returns the entries of the file, such as "name=value". Returns nullopt if the file cannot be read, or is not a
+// parameter file.
 std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fileName)
 {
     std::string content;
@@ -27,6 +29,12 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
     std::string_view remainingText = content.c_str() + sizeof header;  // ends at the first NUL
     while (std::ssize(params) < count && !remainingText.empty())
         params.emplace_back(takeToken(remainingText, ','));
+
+    // If there are no entries, the job would report success without a change. This is right only for a parameter file
+    // that was saved without parameters, but not for a firmware file or for a header without a valid count.
+    const bool hasMagic = memcmp(header.magic, "DPV", sizeof header.magic) == 0;
+    if (params.empty() && (!hasMagic || !remainingText.empty()))
+        return std::nullopt;
     return params;
 }
 
@@ -54,12 +62,14 @@ void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 }
 
 // Sets one parameter for a port, and reports a failure. An unknown parameter is no failure, because a file can contain
-// parameters for several versions of the driver.
+// parameters for several versions of the driver. But no driver has a parameter whose name begins with a space: such an
+// entry comes from a file with ", " between its entries.
 bool CBOE_DpDl_Job::SetDriverParamOfPort(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host)
 {
     const int flags = SET_PARAM_PERMANENT | (port.isGlobal ? SET_PARAM_GLOBAL : 0);
     const RM_STATUS status = RM_SetDriverParam(port.proxyAddress, port.hbaAddress, entry.c_str(), flags);
-    if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_PARAM_NAME)
+    const bool beginsWithSpace = isspace(static_cast<unsigned char>(entry[0]));
+    if (status == RM_STATUS_OK || (status == RM_STATUS_ERROR_PARAM_NAME && !beginsWithSpace))
         return true;
     BOE_CALLBACK_RECORD record = CreateCallbackRecord(host, port.hbaAddress);
     entry.copy(record.param.paramEntry, sizeof record.param.paramEntry);

@@ -108,8 +108,7 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
         const char* situation;
         const char* count;
         std::string entries;
-        // the value of nodev-tmo after the job; the value of the row above if the job reads no entry
-        uint32_t expectedValue;
+        uint32_t expectedValue;  // the value of nodev-tmo after the job
     } rows[] = {
         {.situation = "more entries than the header says",
          .count = "2",
@@ -123,14 +122,7 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
          .count = "99999999",
          .entries = "nodev-tmo=6\0,nodev-tmo=7"s,
          .expectedValue = 6},
-        {.situation = "the header says that there are no entries",
-         .count = "0",
-         .entries = "nodev-tmo=8",
-         .expectedValue = 6},
-        {.situation = "the header contains a negative number",
-         .count = "-1",
-         .entries = "nodev-tmo=8",
-         .expectedValue = 6},
+        {.situation = "a file without parameters changes nothing", .count = "0", .entries = "", .expectedValue = 6},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
@@ -138,11 +130,26 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
         EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), row.expectedValue);
     }
 
-    // These files cannot be read: a missing file, a file that is shorter than the header, and a folder. The job must
-    // report a failure for the port.
+    // These files cannot be read: a missing file, a file that is shorter than the header, a folder, and a firmware
+    // file. The job must report a failure for the port.
     const std::string shortFile = folder.write("short.dpv", headerWithoutCount);
-    for (const std::string& unreadableFile : {folder.path("none.dpv"), shortFile, folder.path("")})
+    const std::string firmwareFile = folder.write("a.grp", sim::image::createSli4FirmwareImage(DIREZOV_G5, "14.2.1.7"));
+    for (const std::string& unreadableFile : {folder.path("none.dpv"), shortFile, folder.path(""), firmwareFile})
         EXPECT_THAT(runJobAndReturnEvents(unreadableFile), ElementsAre(DPDL_START, PORT_FAILED)) << unreadableFile;
+
+    // The file contains a parameter, but its header does not contain the number of parameters.
+    for (const char* count : {"", "0", "-1", "x"})
+        EXPECT_THAT(runJobAndReturnEvents(writeFile(count, "nodev-tmo=8")), ElementsAre(DPDL_START, PORT_FAILED))
+            << "count: " << count;
+    EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), 6u) << "none of these files may change the parameter";
+}
+
+TEST_F(ParamsJob, ReportsAnEntryThatBeginsWithASpace)
+{
+    const std::string file = writeParameterFile({"unknown-here=1", "nodev-tmo=23", " lun-queue-depth=10"});
+    EXPECT_THAT(runJobAndReturnEvents(file),
+                ElementsAre(DPDL_START, withStatus(DPDL_PARAM_FAILED, RM_STATUS_ERROR_PARAM_NAME), PORT_FAILED));
+    EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), 23u) << "the job must set the other parameters";
 }
 
 TEST_F(ParamsJob, ReportsAResultForDamagedFiles)
