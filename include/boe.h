@@ -55,9 +55,9 @@ enum BoeJobType {
 typedef struct BOE_BATCH_ARG {
     HBA_NAME hbaAddress;   /* the WWPN of the port */
     HBA_NAME proxyAddress; /* the address of the port's host (see RmHost.h); all zeros mean this host */
-    /* Only for driver parameters: any value except 0 sets them for all adapters of the host, so that one port of the
-     * host is enough. 0 sets them for the port, which drivers from version 8 on do not support: each parameter then
-     * fails with RM_STATUS_ERROR_NOT_SUPPORTED. */
+    /* Only for driver parameters: any value except 0 sets all parameters that this port has for all adapters of the
+     * host, so that one port of each model is enough. 0 sets them for the port, which drivers from version 8 on do not
+     * support: each parameter then fails with RM_STATUS_ERROR_NOT_SUPPORTED. */
     int32_t globalFlag;
     /* A name by which the callback recognises the host: BOE_LOCAL_HOST for this host, and any other name for a remote
      * host. Use the same name for all ports of a host, and different names for different hosts. */
@@ -95,8 +95,8 @@ enum {
      * result, param.status is RM_STATUS_OK or RM_STATUS_ERROR. */
     BOE_CB_DPDL_START = 109,
     BOE_CB_DPDL_PARAM_FAILED = 110, /* param contains the parameter and its status */
-    /* All parameters are set, except those that the driver does not have. They are kept when the host restarts. The
-     * field `activation` of RM_DriverParam says when a parameter takes effect. */
+    /* All parameters that the port has are set, and are kept when the host restarts. Unknown names are skipped, also
+     * misspelled ones. The field `activation` of RM_DriverParam says when a parameter takes effect. */
     BOE_CB_DPDL_SUCCESS = 111,
     BOE_CB_DPDL_FAILED = 112 /* a parameter could not be set, or the parameter file could not be read */
 };
@@ -164,8 +164,8 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
  *        - Firmware: the call replaces a file of the same name in the repository. A name without a directory means a
  *          file in the working directory, or if there is none, a file that is already in the repository.
  *        - Driver parameters: the file must contain a BOE_PARAM_FILE_HEADER, and then the parameters as text, such as
- *          "lun-queue-depth=30,nodev-tmo=30". In the header, set `magic` to "DPV", and `count` to the number of
- *          parameters, here "2". The other texts can be empty.
+ *          "lun-queue-depth=30,nodev-tmo=30", without spaces and line breaks. In the header, set `magic` to "DPV", and
+ *          `count` to the number of parameters, here "2": the job ignores further ones. The other texts can be empty.
  * @param jobId Receives the id of the job, which all other calls need.
  * @return BOE_RSLT_SUCCESS if the job has been created;
  *         BOE_RSLT_BAD_JOB_TYPE if `type` is unknown;
@@ -262,15 +262,15 @@ RM_API BOE_RESULT BOE_PauseBatchJob(uint32_t jobId);
 RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
 
 /**
- * Cancels a batch job, which writes firmware or driver parameters to many ports. The job cannot run again. It still
- * exists until BOE_CloseBatchJob() is called.
+ * Cancels a batch job, which writes firmware or driver parameters to many ports. The job cannot run again.
  *
  * The job still finishes the ports that it has begun to write to. The call waits for this, which can take minutes. But
  * if the callback of any job makes the call, it returns at once. To wait for the ports then, call BOE_CloseBatchJob()
  * on another thread.
  *
- * The callback of the cancelled job receives neither the results of these ports nor BOE_CB_JOB_DONE. No other function
- * returns these results. To be sure that such a port is up to date, write to it again with a new job.
+ * The callback of the cancelled job receives neither the results of these ports nor BOE_CB_JOB_DONE. To be sure that
+ * such a port is up to date, write to it again with a new job. On newer adapters, FirmwareVersionOnFlash and
+ * ResetNeededState show whether new firmware is written, and waits for a restart (see RmAttributes.h).
  *
  * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has been cancelled;
