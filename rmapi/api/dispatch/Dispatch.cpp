@@ -8,6 +8,7 @@
 #include "common/Log.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/RrmApiPortControl.h"
+#include "rmapi/remote/transport/OobTransport.h"
 
 // Checks whether the host of a port replies to requests.
 RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
@@ -55,7 +56,8 @@ RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const Ada
             trace(TRACE_ADAPTER, polling.traceFormat, status);
         if (hasRemoteAgentReplied(status))
             return RM_STATUS_OK;
-        if (std::chrono::steady_clock::now() + polling.interval >= deadline)
+        // After RM_ExitLib(), no further query can be sent.
+        if (status == OOB_NOT_RUNNING || std::chrono::steady_clock::now() + polling.interval >= deadline)
             return status;
     }
 }

@@ -83,5 +83,6 @@ struct AdapterPolling {
     const char* traceFormat = nullptr;         // if set, the status of each query is traced with this format
 };
 // Sends queries to an adapter until it replies, or until its agent refuses a query. Then returns RM_STATUS_OK. Gives up
-// after maxSeconds, and returns the status of the last query, which can take 30 more seconds.
+// after maxSeconds, or when the library has stopped, and returns the status of the last query, which can take 30 more
+// seconds.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling = {});

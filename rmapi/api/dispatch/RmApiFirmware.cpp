@@ -23,6 +23,7 @@
 #include "rmapi/remote/requests/RrmApiFiles.h"
 #include "rmapi/remote/requests/RrmApiFirmware.h"
 #include "rmapi/remote/transport/AddressTable.h"
+#include "rmapi/remote/transport/OobTransport.h"
 
 using namespace std::chrono_literals;
 
@@ -113,6 +114,8 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
         const RM_STATUS status = RRM_DiagGetResults(host, port, handle, &results);
         trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] RRM_DiagGetResults: ret=%d, diag_state=%d\n", status,
               results.DiagState);
+        if (status == OOB_NOT_RUNNING)
+            return status;  // another thread has called RM_ExitLib()
     }
     RM_STATUS status = RM_STATUS_ERROR_RESPONSE_TIMEOUT;
     if (hasFinished())

@@ -88,3 +88,13 @@ TEST_F(Dispatch, StopsWaitingForAdapterAfterTimeLimit)
     agent.sendOrder(std::string("times ") + opcodes::QUERY_PORT + " 1");
     EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, TIME_LIMIT), RM_STATUS_OK);
 }
+
+TEST_F(Dispatch, StopsWaitingForAdapterWhenLibraryHasStopped)
+{
+    OOB_RizOBTcpSockUninit();
+    constexpr int TIME_LIMIT = 90;  // seconds
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(waitForAdapter(REMOTE_HOST, UNKNOWN_PORT, TIME_LIMIT), RM_STATUS(OOB_NOT_RUNNING));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(TIME_LIMIT / 2));
+    OOB_RizOBTcpSockInit();
+}

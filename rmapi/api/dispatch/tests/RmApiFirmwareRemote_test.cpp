@@ -1,7 +1,9 @@
 // CTest runs this file on a simulated host: --scenario firmware.scn --net rm-firmware=10.61.0.1 --clock-speed 20
 // Firmware downloads to ports of a remote host, which has the same adapters as this host, with other port names.
+#include <future>
 #include <iterator>
 #include <sstream>
+#include <thread>
 
 #include "RmDiag.h"
 #include "rmapi/remote/transport/OobTransport.h"
@@ -190,6 +192,18 @@ TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
     // Somebody has canceled the download.
     reportState(RM_DIAG_STATE_CANCELED, 1);
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_ERROR);
+
+    // The library is stopped during the download. The call must not wait for its time limit of 6 minutes, after which
+    // it would return RM_STATUS_ERROR_RESPONSE_TIMEOUT.
+    constexpr int ALL_REQUESTS = 1000;
+    reportState(RM_DIAG_STATE_RUNNING, ALL_REQUESTS);
+    const size_t requestsBefore = countRequests(opcodes::TEST_RESULTS);
+    auto stoppedDownload = std::async(std::launch::async, [&] { return download(DIREZOV_G5, path); });
+    while (countRequests(opcodes::TEST_RESULTS) == requestsBefore)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    OOB_RizOBTcpSockUninit();
+    EXPECT_EQ(stoppedDownload.get(), RM_STATUS(OOB_NOT_RUNNING));
+    OOB_RizOBTcpSockInit();
 }
 
 TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
