@@ -165,6 +165,9 @@ RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME*
  * Finds the IPv4 or IPv6 address of a remote host that runs a management agent. The call does not contact the host, but
  * it may ask the name service.
  *
+ * If a name has several addresses, the call finds only one, usually an IPv6 address. If the agent does not reply there,
+ * try the IPv4 address, which RM_RemoteOOBHostAddr() finds.
+ *
  * @param host Name, IPv4 address or IPv6 address of the host.
  * @param port TCP port of the agent, or 0 for the default, DEFAULT_OOB_PORT.
  * @param info Receives the IP address and the port. RM_AddOOBAddressToLookupTable() makes an HBA_NAME of them.
@@ -188,15 +191,10 @@ RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_I
 RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
 
 /**
- * Finds the IPv4 or IPv6 address of a CIM host, which is a remote host that is managed through a CIM server and not
- * through a management agent. Most functions do not support CIM hosts.
+ * Finds the IPv4 or IPv6 address of a CIM host, like RM_RemoteOOBHostAddrV2(). Most functions do not support CIM hosts
+ * (see RmCim.h).
  *
- * @param host Name, IPv4 address or IPv6 address of the host.
  * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
- * @param info Receives the IP address and the port. RM_AddOOBAddressToLookupTable() makes an HBA_NAME of them.
- * @return RM_STATUS_OK;
- *         RM_STATUS_ERROR_INVALID_ARG if the name cannot be resolved, if `port` is between 1 and 1023, or if `info` is
- *         null.
  */
 RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
 

@@ -246,8 +246,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on);
 
 /**
- * Asks a management agent to start the discovery daemon of its host. The daemon finds hosts and ports for the functions
- * of hbadisc.h.
+ * Asks a management agent to start the discovery daemon of its host. The daemon finds the ports of that host, and
+ * of the remote hosts in its host list (see hbadisc.h).
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *

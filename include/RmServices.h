@@ -86,7 +86,8 @@ RM_API RM_STATUS RemoveGroupPrivileges(void);
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param managementHost Name or IP address of the management host.
+ * @param managementHost Name or IP address of the management host. If a name has several addresses, the call tries only
+ *        one, usually an IPv6 address. To use another one, pass the IP address.
  * @param port TCP port of the management agent on that host, or 0 for the default, DEFAULT_OOB_PORT.
  * @param unregister 0 adds this host to the list, 1 removes it.
  * @return RM_STATUS_OK if the management host has accepted the request;

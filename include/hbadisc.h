@@ -19,8 +19,8 @@
  *
  * Discovery reads the ports again and again, in two kinds of cycles:
  * - An in-band cycle reads the ports of this host.
- * - An out-of-band cycle reads the ports of the remote hosts in the host list, from their management agents. The host
- *   list is a file (see HBADisc_AddOOBHostA()).
+ * - An out-of-band cycle reads the ports of the remote hosts in the host list, from their management agents. Discovery
+ *   does not search for hosts: add each remote host to this list with HBADisc_AddOOBHostA().
  *
  * For each port, discovery also reads its targets (the ports of storage devices that it has found) and its virtual
  * ports. If a port of this host cannot be read any more, discovery keeps its last data, and reports nothing. To notice
@@ -75,11 +75,11 @@ typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
 /**
  * Registers a callback for the events of discovery, before or after the start of discovery.
  *
- * Each call replaces the former callback. But if the library uses the discovery daemon (libdaruzirurazed), the new
- * callback receives each event twice. To avoid this, end discovery with HBADisc_Terminate() before you register another
- * callback.
+ * Each call replaces the former callback. If the library uses the discovery daemon (libdaruzirurazed), first end
+ * discovery with HBADisc_Terminate(). Otherwise the new callback receives each event twice. This library also needs a
+ * registration to update its list of ports.
  *
- * @param callback The function to call, or null for no reports.
+ * @param callback The function to call. If you need no reports, pass null, but the usual mask.
  * @param mask The events that the callback wants to receive: flags of HbaDiscReason, usually DISC_REASON_FORCED |
  *        DISC_REASON_CHANGED. Without DISC_REASON_FORCED, libportscan does not report the changes that the first cycle
  *        and requested cycles find. The callback can also receive other events, so it must check their reason.
@@ -188,8 +188,8 @@ RM_API int HBADisc_InDiscoveryCycle(void);
  * begins at once, unless the new time is 0.
  *
  * In libdaruzirurazed, the library that uses the discovery daemon, the change concerns all programs that use the
- * daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the call
- * does not report this.
+ * daemon, and is kept when the daemon restarts. The call does not report a failure. To check the new time, call
+ * HBAList_GetDiscoveryInterval() a second later (see hbalist.h).
  *
  * @param seconds The new time, at least 5. The default is 90, or 45 in the discovery daemon. 0 means that these cycles
  *        run only on request (see HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4, which are too short.
@@ -201,8 +201,8 @@ RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
  * next cycle begins at once, unless the new time is 0, or an earlier call has set the time to 0.
  *
  * In libdaruzirurazed, the library that uses the discovery daemon, the change concerns all programs that use the
- * daemon, and is kept when the daemon restarts. If the daemon does not reply, the time does not change, and the call
- * does not report this.
+ * daemon, and is kept when the daemon restarts. The call does not report a failure. To check the new time, call
+ * HBAList_GetOOBDiscoveryInterval() a second later (see hbalist.h).
  *
  * @param seconds The new time, at least 5. The default is 90. 0 means that these cycles run only on request. To let
  *        them run regularly again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1
@@ -514,7 +514,8 @@ enum OobHostResult {
  *
  * The addresses 0.0.0.0 and 255.255.255.255 are not added, although the result is OOB_HOST_ADDED.
  *
- * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
+ * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333". If a
+ *        name has several addresses, the call tries only one, usually an IPv6 address. To choose, pass the address.
  * @return OOB_HOST_ADDED if the host has been added;
  *         OOB_HOST_LISTED if the host was already in the host list;
  *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name. libdaruzirurazed, the library

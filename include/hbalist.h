@@ -15,8 +15,8 @@
  * 2. Call HBAList_EnumHbasV5(). The callback receives all ports, and then each change.
  * 3. End the reports with HBAList_TerminateEnum().
  *
- * A program that uses this library must neither read ports nor register a callback with the functions of hbadisc.h. The
- * library does so itself, and would otherwise report existing ports as lost.
+ * After HBAList_EnumHbasV5(), a program must neither read ports nor register a callback through hbadisc.h. The library
+ * does so itself, and would otherwise report existing ports as lost.
  *
  * A call that needs the daemon starts it if none is running, which can take some minutes. If the daemon ends, the
  * callback receives nothing until a program makes such a call. So a program that only waits for changes must call
@@ -325,7 +325,7 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
  * programs of this host share. The call first reads the ports of the host from its management agent, which can take a
  * minute or more if the agent does not reply.
  *
- * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
+ * @param host Name or IP address, as for HBADisc_AddOOBHostA(): "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
  * @param startCycle Any value except 0 starts a discovery cycle after the host has been added, which finds the ports of
  *        the host. With 0, discovery finds them when it next reads all remote hosts.
  * @return OOB_HOST_ADDED if the host has been added;
