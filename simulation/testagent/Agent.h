@@ -18,6 +18,9 @@ constexpr uint16_t CONTROL_PORT = 23335;    // for the orders of tests, see Orde
 // runs, and while an order is carried out.
 std::mutex& mutexOfTestAgent();
 
+// The connection of the request that this thread is handling. It is 0 if the request came through PLAIN_PORT.
+inline thread_local uint32_t connectionOfRequest = 0;
+
 // Creates the reply to a message, and passes the reply to `send`. Depending on the orders of the test, this happens at
 // once, later from another thread, or not at all.
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send);

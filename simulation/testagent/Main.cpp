@@ -19,6 +19,7 @@ static constexpr char USAGE[] =
 static int replyToCtRequest(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     constexpr int UNUSED = 0;
+    agent::connectionOfRequest = handle;
     const uint8_t* bytes = static_cast<const uint8_t*>(payload);
     agent::replyToMessage({bytes, bytes + length}, [=](const agent::Bytes& reply) {
         OOB_SendMgmtResponseCommandFunc(UNUSED, reply.data(), uint32_t(reply.size()), tag, handle);

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <set>
 
+#include "rmapi/api/local/HostList.h"
 #include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/testagent/Agent.h"
 #include "simulation/testagent/Handlers.h"
 #include "simulation/testagent/Orders.h"
 
@@ -10,14 +12,22 @@ namespace agent {
 
 static std::set<std::string> registeredHosts;
 
-// Request 0x460 registers the host whose name is at byte 12. If byte 8 is not 0, the request removes the registration.
-static void registerOrUnregisterHost(const Request& request, Reply&)
+// Request 0x460 adds the host whose name is at byte 12 to the host list of this host. If byte 8 is not 0, the request
+// removes the host from the list.
+static void registerOrUnregisterHost(const Request& request, Reply& reply)
 {
     const std::string name = request.text(12, 64);
-    if (request.byte(8))
+    const bool isRemoval = request.byte(8);
+    if (isRemoval)
         registeredHosts.erase(name);
     else
         registeredHosts.insert(name);
+
+    RM_IP_INFO sender;
+    if (OOB_GetConnIpAddress(connectionOfRequest, &sender) != OOB_OK)
+        return;
+    const auto changeHostList = isRemoval ? CRM_RemoveHostInHostFile : CRM_AddOrReplaceHostInHostFile;
+    reply.refuseOnFailure(changeHostList(name.c_str(), sender));
 }
 static const Handler registration(0x460, registerOrUnregisterHost);
 
