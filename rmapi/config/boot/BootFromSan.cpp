@@ -201,26 +201,38 @@ void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& former, const RM_BOOT_DEVICE_
         to.Lun = from.Lun;
 }
 
-// Returns the position that an x86 boot device had in the EFI settings before the write. It differs from `position` if
-// the caller has moved the device. Returns `position` if the device is new, or if its former position is not clear.
-size_t findFormerPositionInEfi(const RM_BOOT_PARAMS_X86& x86, size_t position, const RM_BOOT_PARAMS_EFI& formerEfi)
+// Returns true if an entry of the x86 or EFI settings contains this device, as far as the x86 settings can show it:
+// they contain only the low byte of a LUN.
+template <typename Device>
+bool isSameDevice(const RM_BOOT_DEVICE_X86& device, const Device& other)
+{
+    const bool hasWwpn = device.TargetWwpn != HBA_NAME{};
+    return other.TargetWwpn == device.TargetWwpn && (hasWwpn || other.TargetDid == device.TargetDid) &&
+           uint8_t(other.Lun) == uint8_t(device.Lun);
+}
+
+// Returns the EFI entry that an x86 boot device had before the write, perhaps at another position. Returns null if the
+// device is new, or if its entry is not clear. `former` contains the x86 devices before the write.
+const RM_BOOT_DEVICE_EFI* findFormerEfiEntry(const RM_BOOT_PARAMS_X86& former, const RM_BOOT_PARAMS_EFI& formerEfi,
+                                             const RM_BOOT_PARAMS_X86& x86, size_t position)
 {
     const RM_BOOT_DEVICE_X86& device = x86.BootDevices[position];
-    const bool hasWwpn = device.TargetWwpn != HBA_NAME{}, isUsed = hasWwpn || device.TargetDid != 0;
-    const auto isSameDevice = [&](const auto& other) {
-        return other.TargetWwpn == device.TargetWwpn && (hasWwpn || other.TargetDid == device.TargetDid) &&
-               uint8_t(other.Lun) == uint8_t(device.Lun);
-    };
+    const auto isSame = [&](const auto& other) { return isSameDevice(device, other); };
+    const bool isUsed = device.TargetWwpn != HBA_NAME{} || device.TargetDid != 0;
+    // A device that only EFI had is new for the x86 settings. But an earlier write can have failed after region 8, and
+    // so have replaced only the first x86 device. The EFI settings still contain the former one.
+    const bool isFirstReplaced = isSameDevice(x86.BootDevices[0], former.BootDevices[0]);
+    const bool isNew =
+        std::ranges::none_of(former.BootDevices, isSame) && !(isFirstReplaced && isSame(formerEfi.BootDevices[0]));
     // Disks of one target look the same in the x86 settings if their LUNs have the same low byte. They keep their
     // order. But if the caller has added or removed such a disk, it is not clear which of them have moved.
     const std::span devices(x86.BootDevices);
-    const std::span formerDevices(formerEfi.BootDevices);
-    const auto count = std::ranges::count_if(formerDevices, isSameDevice);
-    if (!isUsed || count == 0 || count != std::ranges::count_if(devices, isSameDevice))
-        return position;
-    const auto precedingCount = std::ranges::count_if(devices.first(position), isSameDevice);
-    auto formerEntries = formerDevices | std::views::filter(isSameDevice) | std::views::drop(precedingCount);
-    return size_t(&formerEntries.front() - formerDevices.data());
+    if (!isUsed || isNew ||
+        std::ranges::count_if(devices, isSame) != std::ranges::count_if(formerEfi.BootDevices, isSame))
+        return nullptr;
+    const auto precedingCount = std::ranges::count_if(devices.first(position), isSame);
+    auto entries = formerEfi.BootDevices | std::views::filter(isSame) | std::views::drop(precedingCount);
+    return &entries.front();
 }
 
 // After a write of x86 settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
@@ -235,10 +247,9 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& former, const RM_
     copySettingsThatX86AndEfiShare(x86, efi);
     const RM_BOOT_PARAMS_EFI formerEfi = efi;
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
-        // A device that has moved keeps its complete LUN, of which the x86 settings contain only the low byte.
-        const size_t formerPosition = findFormerPositionInEfi(x86, i, formerEfi);
-        if (formerPosition != i)
-            efi.BootDevices[i] = formerEfi.BootDevices[formerPosition];
+        // The entry contains the complete LUN of the device. The x86 settings contain only the low byte.
+        if (const RM_BOOT_DEVICE_EFI* entry = findFormerEfiEntry(former, formerEfi, x86, i))
+            efi.BootDevices[i] = *entry;
         else
             copyBootDeviceToEfi(former.BootDevices[i], x86.BootDevices[i], efi.BootDevices[i]);
     }

@@ -298,7 +298,7 @@ TEST_F(BootSettings, X86SettingsReplaceEfiDevicesThatHaveOnlyADid)
 
 // The setup program of the adapter can change only the EFI settings. A later write of x86 settings must copy what the
 // caller has changed, but not an outdated D_ID.
-TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevicesThatHaveOnlyADid)
+TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevices)
 {
     constexpr uint32_t OLD_DID = 0x0102E0, NEW_DID = 0x0A0BE4, NEWEST_DID = 0x0C0DE4;
     const sim::Port& port = this->port(PELLIX);
@@ -306,11 +306,14 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevicesThatHaveOnlyADid)
     for (size_t i = 0; i < 3; ++i)
         efi.BootDevices[i] = {.TargetDid = OLD_DID, .Lun = 5};
     efi.BootDevices[3] = {.TargetWwpn = TARGET_A, .Lun = 5};
+    efi.BootDevices[6] = {.TargetWwpn = TARGET_A, .Lun = 301};
+    efi.BootDevices[7] = {.TargetWwpn = TARGET_B, .Lun = 301};
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     for (size_t i = 0; i < 3; ++i)
         efi.BootDevices[i] = {.TargetDid = NEW_DID, .Lun = 6};
     efi.BootDevices[3].Lun = 300;
     efi.BootDevices[4] = {.TargetDid = NEWEST_DID, .Lun = 300};
+    std::swap(efi.BootDevices[6], efi.BootDevices[7]);
     uint8_t image[REGION_SIZE_EFI];
     BFS_BuildConfigRegion10(port->board, &efi, image);
     ASSERT_EQ(BFS_WriteConfigRegion10(port->board, image), RM_STATUS_OK);
@@ -320,6 +323,7 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevicesThatHaveOnlyADid)
     x86.BootDevices[1].Lun = 7;
     x86.BootDevices[2].TargetDid = NEWEST_DID;
     x86.BootDevices[3].Lun = 300 & 0xFF;
+    std::swap(x86.BootDevices[6], x86.BootDevices[7]);
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
 
     efi = read(RM_GetBootParamsEFI, port);
@@ -331,6 +335,16 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevicesThatHaveOnlyADid)
     EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(NEWEST_DID, 5)) << "the caller has changed the target";
     EXPECT_EQ(efi.BootDevices[3].Lun, 300u & 0xFF) << "the new LUN, although its low byte was already the same";
     EXPECT_EQ(formatRecord(efi.BootDevices[4]), formatDevice(NEWEST_DID, 300)) << "only EFI has this device";
+    for (const size_t i : {6, 7})
+        EXPECT_EQ(efi.BootDevices[i].Lun, 301u) << "both settings now have the same order";
+
+    // A new x86 device does not get the larger LUN of a device that only EFI has.
+    efi.BootDevices[5] = {.TargetWwpn = TARGET_B, .Lun = 300};
+    BFS_BuildConfigRegion10(port->board, &efi, image);
+    ASSERT_EQ(BFS_WriteConfigRegion10(port->board, image), RM_STATUS_OK);
+    x86.BootDevices[0] = {.TargetWwpn = TARGET_B, .Lun = 300 & 0xFF};
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
+    EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[0].Lun, 300u & 0xFF);
 }
 
 TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
