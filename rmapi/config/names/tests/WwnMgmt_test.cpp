@@ -298,6 +298,17 @@ TEST_F(PortNames, RefusesWwpnOfTargetAlsoIfSearchFails)
     });
 }
 
+// Names are often set before the cables are plugged in.
+TEST_F(PortNames, ChangeAlsoIfPortCanNeverSearchForDuplicates)
+{
+    sim::setLink(firstPort, sim::LinkState::Down);
+    sim::injectFault({.board = secondPort->board, .call = "HBA_GetAdapterPortAttributes", .times = ALL_CALLS});
+    runInNewProcess([&] {
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+        EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_CHANGED);
+    });
+}
+
 // A virtual machine would lose its disks if a physical port got the WWPN of its virtual port.
 TEST_F(PortNames, RefusesWwpnsOfVirtualPorts)
 {
