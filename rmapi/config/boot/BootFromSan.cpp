@@ -186,7 +186,8 @@ void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& former, const RM_BOOT_DEVICE_
     // x86 settings can contain an outdated D_ID, and the EFI settings the right one. So copy it only if it has changed.
     bool isNewTarget = !hasSameWwpn;
     if (hasSameWwpn && !hasWwpn) {
-        if (from.TargetDid == 0 && !isTargetChanged)
+        const bool isRemoved = former.TargetWwpn == HBA_NAME{} && former.TargetDid != 0;
+        if (from.TargetDid == 0 && !isRemoved)
             return;  // keeps a device that only the EFI settings contain, and that has only a D_ID
         isNewTarget = isTargetChanged || to.TargetDid == 0;
     }

@@ -306,13 +306,14 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevices)
     for (size_t i = 0; i < 3; ++i)
         efi.BootDevices[i] = {.TargetDid = OLD_DID, .Lun = 5};
     efi.BootDevices[3] = {.TargetWwpn = TARGET_A, .Lun = 5};
+    efi.BootDevices[5] = {.TargetWwpn = TARGET_B, .Lun = 5};
     efi.BootDevices[6] = {.TargetWwpn = TARGET_A, .Lun = 301};
     efi.BootDevices[7] = {.TargetWwpn = TARGET_B, .Lun = 301};
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     for (size_t i = 0; i < 3; ++i)
         efi.BootDevices[i] = {.TargetDid = NEW_DID, .Lun = 6};
     efi.BootDevices[3].Lun = 300;
-    efi.BootDevices[4] = {.TargetDid = NEWEST_DID, .Lun = 300};
+    efi.BootDevices[4] = efi.BootDevices[5] = {.TargetDid = NEWEST_DID, .Lun = 300};
     std::swap(efi.BootDevices[6], efi.BootDevices[7]);
     uint8_t image[REGION_SIZE_EFI];
     BFS_BuildConfigRegion10(port->board, &efi, image);
@@ -323,6 +324,7 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevices)
     x86.BootDevices[1].Lun = 7;
     x86.BootDevices[2].TargetDid = NEWEST_DID;
     x86.BootDevices[3].Lun = 300 & 0xFF;
+    x86.BootDevices[5] = {};
     std::swap(x86.BootDevices[6], x86.BootDevices[7]);
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
 
@@ -334,7 +336,8 @@ TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevices)
     EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 7)) << "the caller has changed only the LUN";
     EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(NEWEST_DID, 5)) << "the caller has changed the target";
     EXPECT_EQ(efi.BootDevices[3].Lun, 300u & 0xFF) << "the new LUN, although its low byte was already the same";
-    EXPECT_EQ(formatRecord(efi.BootDevices[4]), formatDevice(NEWEST_DID, 300)) << "only EFI has this device";
+    for (const size_t i : {4, 5})
+        EXPECT_EQ(formatRecord(efi.BootDevices[i]), formatDevice(NEWEST_DID, 300)) << "only EFI has this device";
     for (const size_t i : {6, 7})
         EXPECT_EQ(efi.BootDevices[i].Lun, 301u) << "both settings now have the same order";
 
