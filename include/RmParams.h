@@ -194,9 +194,9 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  * - CGN-MODE (FEATURE_CONGESTION_PARAM_SUPPORTED): congestion management is off (0), on (1), or only monitors (2).
  * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. Only the documentation of the adapter
  *   explains them. Without it, do not change them.
- * - TOPOLOGY: 2 is a loop, 3 is point to point, 0 and 1 let the port choose. Not every adapter has this parameter. The
- *   driver parameter topology has other values (see its `help`). Set both to the same topology, because only the
- *   documentation of the driver says which of them counts.
+ * - TOPOLOGY, only if the port has it: 2 is a loop, 3 is point to point, 0 and 1 let the port choose. The driver
+ *   parameter topology has other values (see its `help`). Set both to the same topology, because only the documentation
+ *   of the driver says which of them counts.
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
