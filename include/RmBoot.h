@@ -42,7 +42,7 @@ typedef struct RM_BOOT_PARAM {
  * write refuses each D_ID whose lowest byte is not a valid address in a loop (AL_PA). So prefer the WWPN. */
 typedef struct RM_BOOT_DEVICE_X86 {
     HBA_NAME TargetWwpn;
-    uint32_t TargetDid; /* the D_ID, which is the Fibre Channel address of the port, 24 bits */
+    uint32_t TargetDid; /* the D_ID, which is the Fibre Channel address of the port. The upper 8 bits are ignored */
     uint32_t Lun;       /* at most 255 */
 } RM_BOOT_DEVICE_X86;
 
