@@ -1,5 +1,7 @@
 #include "simulation/adapters/Subscriptions.h"
 
+#include <pthread.h>
+
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -15,7 +17,7 @@ struct Subscription {
 
 class Dispatcher {
 public:
-    Dispatcher()
+    explicit Dispatcher(const Dispatcher* dispatcherOfParent) : m_dispatcherOfParent(dispatcherOfParent)
     {
         std::thread([this] { dispatchEvents(); }).detach();
     }
@@ -76,18 +78,26 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_returned;
     std::map<uint32_t, Subscription> m_subscriptions;
-    uint32_t m_lastId = 0;
+    static inline uint32_t m_lastId = 0;  // static, so that a forked child does not use the ids of its parent again
     uint32_t m_runningId = 0;
     std::thread::id m_worker;
     EventReader m_reader;
+    // Never read. Without this pointer, leak checkers would report the dispatcher of the parent.
+    const Dispatcher* const m_dispatcherOfParent;
 };
+
+Dispatcher* g_dispatcher = nullptr;
+pthread_once_t g_creation = PTHREAD_ONCE_INIT;
+
+// The thread of a dispatcher does not exist in a forked child. So the child creates a new dispatcher when it needs one.
+const int g_forkHandler = pthread_atfork(nullptr, nullptr, [] { g_creation = PTHREAD_ONCE_INIT; });
 
 // Returns the dispatcher of this process. It is never destroyed, because its thread may still use it when the process
 // ends.
 Dispatcher& getEventDispatcher()
 {
-    static auto* instance = new Dispatcher;
-    return *instance;
+    pthread_once(&g_creation, [] { g_dispatcher = new Dispatcher(g_dispatcher); });
+    return *g_dispatcher;
 }
 
 }  // namespace

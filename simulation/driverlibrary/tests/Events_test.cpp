@@ -7,7 +7,7 @@
 
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/testing/AdapterTest.h"
-#include "simulation/testing/Processes.h"
+#include "simulation/testing/ForkedChild.h"
 
 using DriverEvents = AdapterTest;
 
@@ -104,6 +104,25 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     sim::notifyChange(port, sim::Change::Targets, LAST_ADDRESS);
     EXPECT_EQ(waitForEvent().data.back(), LAST_ADDRESS);
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, rscn), KDL_OK);
+}
+
+TEST_F(DriverEvents, CallsHandlersThatForkedChildHasRegistered)
+{
+    // The registration of the parent starts a thread, which does not exist in the child.
+    constexpr uint32_t NO_PAYLOAD = 0;
+    sim::Port& port = this->port(DIREZOV_G5);
+    const uint32_t idOfParent = registerHandler(port, KDL_EVENT_TEMPERATURE, NO_PAYLOAD, storeTemperatureEvent);
+    ASSERT_NE(idOfParent, 0u);
+
+    EXPECT_TRUE(runInChild([&] {
+        constexpr int CELSIUS = 95;
+        constexpr bool IS_OVERHEATED = false;
+        const uint32_t id = registerHandler(port, KDL_EVENT_TEMPERATURE, NO_PAYLOAD, storeTemperatureEvent);
+        sim::setTemperature(port, CELSIUS, IS_OVERHEATED);
+        return id != idOfParent && waitForEvent().celsius == CELSIUS;
+    })) << "the child must receive the event, and its registration must have an id of its own";
+    EXPECT_EQ(waitForEvent().celsius, 95u) << "the parent must also receive the event";
+    EXPECT_EQ(KDL_unRegisterForEvent(port->board, idOfParent), KDL_OK);
 }
 
 TEST_F(DriverEvents, RejectsUnknownEventAndMissingHandler)
