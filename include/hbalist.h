@@ -211,7 +211,7 @@ RM_API void HBAList_PauseDiscovery(void);
  * HBALIST_ON_DEMAND_CYCLE_DONE. But the first event after HBAList_EnumHbas() can come before the end. If a cycle that
  * was requested earlier is still running, no new cycle starts, and the event reports the end of the earlier cycle.
  *
- * If the daemon does not reply, the callback may not receive the event. So wait for the event only with a time limit.
+ * If the daemon does not reply, the call takes half a minute, and the event may not come. So wait with a time limit.
  */
 RM_API void HBAList_DoDiscoveryNow(void);
 

@@ -1,5 +1,9 @@
 // The public functions that send a request to the daemon.
+#include <poll.h>
+
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <optional>
 
@@ -61,6 +65,22 @@ int HBADisc_InDiscoveryCycle()
     return 0;
 }
 
+// Waits until the daemon has replied or has closed the connection. Returns false after a time limit.
+static bool waitForReplyToCycleRequest(const Descriptor& socket)
+{
+    // The daemon replies when it has stopped its running cycle. This can take some time if adapters do not reply.
+    constexpr std::chrono::seconds LIMIT(30);
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point deadline = Clock::now() + LIMIT;
+    pollfd reply{socket.get(), POLLIN, 0};
+    int ready;
+    do {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
+        ready = poll(&reply, 1, std::max(int(left.count()), 0));
+    } while (ready < 0 && errno == EINTR);
+    return ready != 0;
+}
+
 int HBADisc_StartDiscoveryCycle()
 {
     DiscoveryClient& client = DiscoveryClient::get();
@@ -73,6 +93,12 @@ int HBADisc_StartDiscoveryCycle()
     if (!socket)
         return 0;
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
+    if (!waitForReplyToCycleRequest(socket)) {
+        // The daemon has the request, and may still start the cycle. So the callback must be called at its end.
+        client.setStateBits(STATE_CALLBACKS);
+        LogErr(ETIMEDOUT, "StartDiscoveryCycle: readn failed: trying to read startstat.");
+        return 0;
+    }
     // 1 if a new cycle has started, or 0 if a requested cycle was already running. The callback is called at the end of
     // the cycle in both cases.
     int32_t status;

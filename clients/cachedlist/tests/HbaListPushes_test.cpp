@@ -133,3 +133,20 @@ TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleAgain)
     daemon.push(REQUESTED_CYCLE | DISC_REASON_CHANGED);
     EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_REMOVED));
 }
+
+TEST_F(EndsOfRequests, AreReportedEvenIfTheDaemonHasRepliedTooLate)
+{
+    // The daemon hangs, so it does not reply. The request must return nevertheless.
+    daemon.holdNextCycleReply();
+    HBAList_PauseDiscovery();
+    HBAList_DoDiscoveryNow();
+
+    // The daemon continues, and carries out the request.
+    daemon.push(REQUESTED_CYCLE);
+    EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_ON_DEMAND_CYCLE_DONE));
+
+    // The request has ended the pause, so the callback must receive later changes.
+    daemon.setPorts({portBytes(1)});
+    daemon.push(SCHEDULED_CYCLE | DISC_REASON_CHANGED);
+    EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_UNDISCOVERED));
+}

@@ -126,6 +126,13 @@ public:
         m_replyStatus = status;
     }
 
+    // Lets the daemon hang at the next request for a cycle: it neither replies nor closes the connection.
+    void holdNextCycleReply()
+    {
+        std::lock_guard lock(m_lock);
+        m_isNextCycleReplyHeld = true;
+    }
+
     // Sends the list of ports to all registered clients, or only the first bytes of the list if there is a limit.
     void push(uint32_t reason, size_t limit = std::string::npos)
     {
@@ -249,8 +256,8 @@ private:
                code == REMOVE_CIM_HOST;
     }
 
-    // Carries out a request, and closes the connection. Only the connections of registered clients and of a held list
-    // (see holdNextList()) stay open.
+    // Carries out a request, and closes the connection. Only the connections of registered clients and of held replies
+    // (see holdNextList() and holdNextCycleReply()) stay open.
     void reply(Descriptor connection, int32_t code, const std::string& fields)
     {
         if (code == GET_LIST && std::exchange(m_isNextListHeld, false)) {
@@ -266,6 +273,8 @@ private:
             uint64_t id = 0;
             memcpy(&id, fields.data(), fields.size());
             m_registrations.erase(id);
+        } else if (code == START_CYCLE && std::exchange(m_isNextCycleReplyHeld, false)) {
+            m_heldCycleConnection = std::move(connection);
         } else if (m_replyStatus && hasStatusReply(code)) {
             write(connection, bytesOf(*m_replyStatus));
         }
@@ -301,6 +310,8 @@ private:
     std::map<uint64_t, Descriptor> m_registrations;  // the key is the id of the registration
     uint64_t m_lastId = FIRST_ID;
     std::optional<int32_t> m_replyStatus = 1;
+    bool m_isNextCycleReplyHeld = false;
+    Descriptor m_heldCycleConnection;  // to the client that waits for the reply to its request for a cycle
     bool m_isNextListHeld = false;
     std::string m_heldList;
     Descriptor m_heldListConnection;  // to the client that waits for m_heldList
