@@ -19,10 +19,11 @@ enum {
     /* Not supported: only NIC ports have this event, and the library does not find the NIC ports of this host. */
     PORT_EVENT_LINK = 0,
     /* The adapter has failed. Before the library calls the callback, it writes the internal state of the adapter (a
-     * dump) into the dump directory, which RM_GetDumpDirectoryA() reads. */
+     * dump) into the dump directory, which RM_GetDumpDirectoryA() reads. The names of the files contain the serial
+     * number of the adapter or the WWPN of the port. */
     PORT_EVENT_DUMP = 3,
-    /* The adapter has become too hot, or has cooled down. Before the library calls the callback, it writes a text about
-     * the adapter into the dump directory. */
+    /* The adapter has become too hot, or has cooled down. Before the library calls the callback, it writes a text file
+     * about the adapter into the dump directory. The name of this file contains the WWPN of the port. */
     PORT_EVENT_TEMPERATURE = 4,
     /* Something has changed in the fabric (registered state change notification). */
     PORT_EVENT_RSCN = 5,
@@ -82,11 +83,10 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
 /**
  * Registers a callback for one type of event of a port of this host.
  *
- * Only one callback can be registered for the same port and type. A child process after fork() does not have the
- * registrations of its parent. End each registration before you call RM_ExitLib().
+ * Only one callback can be registered for the same port and type. Register after daemon() or fork(), not before: a
+ * child does not have the registrations of its parent. End each registration before you call RM_ExitLib().
  *
- * @param callback The function that receives the events. The library calls it on a thread of its own, and
- *        PortEventCallback says what it may do there.
+ * @param callback The function that receives the events (see PortEventCallback).
  * @param port WWPN of the port.
  * @param type Points to the type of event: PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
  * @param handle Receives a handle for RM_UnRegisterForAdapterPortEvents().
