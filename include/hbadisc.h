@@ -12,7 +12,7 @@
  *   adapters, end the daemon with `kill $(cat /run/varezuderozuv.pid)`, because it does not find new local ports.
  *
  * How to use discovery:
- * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
+ * 1. Start libdudivarid, the management library, with RM_InitLib(). Do not load libadmlocal, too (see LrmApi.h).
  * 2. Register a callback with HBADisc_RegisterCallBack(), and start discovery with HBADisc_Startup().
  * 3. After each callback, read the ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3().
  * 4. End discovery with HBADisc_Terminate().
