@@ -1429,9 +1429,7 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
  */
 RM_API RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
 
-/**
- * Reads the log settings of the firmware, like RM_Get_BC_EventLogConfigDataAll(), for a converged adapter of this host.
- */
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. For Fibre Channel ports, see RmFirmwareLog.h. */
 RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
 
 /**
@@ -1457,10 +1455,7 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  */
 RM_API RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_MODULE* module);
 
-/**
- * Changes what one module of a converged adapter's firmware logs, like RM_Set_BC_EventLogConfigDataModule(), for a port
- * of this host.
- */
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. For Fibre Channel ports, see RmFirmwareLog.h. */
 RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module);
 
 /**
@@ -1485,16 +1480,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
 RM_API RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                               uint32_t nvram, uint32_t tftp);
 
-/**
- * Sets the trace level of a converged adapter's firmware, like RM_Set_BC_EventLogTraceLevel(), for a port of this host.
- * The trace level says which messages the firmware writes to its log.
- *
- * @param level 1 turns the log off. 2 to 11 turn it on: use the level that technical support asks for.
- * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
- * @param ram 1 to set the level for the log in the RAM of the adapter, otherwise 0.
- * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
- * @param tftp 1 to set the level for the log that goes to a TFTP server, otherwise 0.
- */
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. For Fibre Channel ports, see RmFirmwareLog.h. */
 RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                                uint32_t nvram, uint32_t tftp);
 
@@ -1509,10 +1495,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
  */
 RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
 
-/**
- * Sets the log configuration of a converged adapter's firmware back to its defaults, like
- * RM_Set_BC_DefaultLoggingConfig(), for a port of this host.
- */
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. For Fibre Channel ports, see RmFirmwareLog.h. */
 RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
 
 /**
@@ -1533,10 +1516,7 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
  */
 RM_API RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused);
 
-/**
- * Writes the log of a converged adapter's processor into the dump directory, like RM_GenerateEfdDump(), for a port of
- * this host.
- */
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unused);
 
 /**
