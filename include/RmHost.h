@@ -97,7 +97,8 @@
  *   running on it. The call has waited for 3 seconds. Try again later.
  * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the adapter or its firmware does not support the operation.
  * - RM_STATUS_ERROR_TARGET_MODE: the port runs in target mode, which does not allow the operation.
- * - RM_STATUS_ERROR_HBA_OVERHEAT: the adapter has stopped because it is too hot.
+ * - RM_STATUS_ERROR_HBA_OVERHEAT: the adapter has stopped because it is too hot. Some functions return another code for
+ *   this, such as RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_LIBKDL. To be sure, call RM_GetHBAAttributes().
  * - RM_STATUS_ERROR_MAILBOX_BUSY: the adapter or its driver is busy. Try again later.
  * - RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_MAILBOX_TIMEOUT: the adapter has not finished a command in
  *   time.

@@ -2,7 +2,8 @@
  * @file
  * Start and end of the library, versions of the installed software, and services that concern no port.
  *
- * Functions of the library may also print messages on standard output, for example the reason of a failure.
+ * The library prints messages on standard output, for example the reason of a failure. They can appear at any time, and
+ * in the middle of a line. So write logs and data of your program to another file.
  *
  * Only root can use the library, unless secure management is enabled (see docs/installing.md). If it is enabled, other
  * users reach the ports of this host through its management agent, at the address 127.0.0.1. Keep the rights of

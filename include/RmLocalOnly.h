@@ -3,8 +3,8 @@
  * Start and end of libadmlocal, the library that manages only this host.
  *
  * libadmlocal exports all LRM_ functions, but only some RM_ functions. So call the LRM_ function if there is one. To
- * download firmware, call RM_LocalDownloadFirmware(). These functions behave differently from those of libdudivarid,
- * the library for this host and remote hosts:
+ * download firmware, call RM_LocalDownloadFirmware(). Like libdudivarid, the library for this host and remote hosts,
+ * libadmlocal prints messages on standard output (see RmLibrary.h). But these functions behave differently:
  * - RM_VerifyFirmwareA() and RM_VerifyFirmwareW() always check a port of this host, whatever `host` is.
  * - LRM_DownloadFirmware() and LRM_ZozoviDownload() take the path of a file, but download the file of the same name
  *   from the repository of this host. So copy the file there first, with RM_ImportHBAFileA().

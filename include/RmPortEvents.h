@@ -19,8 +19,8 @@ enum {
     /* Not supported: only NIC ports have this event, and the library does not find the NIC ports of this host. */
     PORT_EVENT_LINK = 0,
     /* The adapter has failed. Before the library calls the callback, it writes the internal state of the adapter (a
-     * dump) into the dump directory, which RM_GetDumpDirectoryA() reads. The names of the files contain the serial
-     * number of the adapter or the WWPN of the port. */
+     * dump) into the dump directory, which RM_GetDumpDirectoryA() reads, and prints messages on standard output. The
+     * names of the files contain the serial number of the adapter or the WWPN of the port. */
     PORT_EVENT_DUMP = 3,
     /* The adapter has become too hot, or has cooled down. Before the library calls the callback, it writes a text file
      * about the adapter into the dump directory. The name of this file contains the WWPN of the port. */
