@@ -27,8 +27,8 @@ void startFirmwareFromFlash(Port& port)
     start.isPending = false;
 }
 
-// Activates the firmware and the trunk mode that were written before this restart.
-void activateFirmwareAndTrunkMode(Port& port, Change change)
+// Activates the firmware, the link speed and the trunk mode that were written before this restart.
+void activateStoredConfiguration(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::Driver)
         return;
@@ -36,6 +36,7 @@ void activateFirmwareAndTrunkMode(Port& port, Change change)
     // SLI-3 ports start the programs in their flash. The firmware of SLI-4 adapters is a flash object, which is handled
     // below.
     startFirmwareFromFlash(port);
+    getForcedSpeed(port).active = getForcedSpeed(port).configured;
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard adapterLock(adapter);
     SharedState& state = getSharedAdapterState(adapter);
@@ -45,7 +46,7 @@ void activateFirmwareAndTrunkMode(Port& port, Change change)
     if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
         memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
 }
-const OnChange onChange(activateFirmwareAndTrunkMode);
+const OnChange onChange(activateStoredConfiguration);
 
 }  // namespace
 
@@ -68,6 +69,11 @@ std::vector<Port*> portsOfAdapter(const Port& port)
 NextStart& getFirmwareForNextStart(const Port& port)
 {
     return port.record<NextStart>("next start");
+}
+
+ForcedSpeed& getForcedSpeed(const Port& port)
+{
+    return port.record<ForcedSpeed>("forced speed");
 }
 
 SharedState& getSharedAdapterState(const Port& port)

@@ -30,4 +30,11 @@ struct NextStart {
 };
 NextStart& getFirmwareForNextStart(const Port& port);
 
+// The speeds to which a user has set the link of a port, in Gbit/s. 0 means that the port chooses its highest speed.
+struct ForcedSpeed {
+    uint32_t configured;
+    uint32_t active;  // the value of `configured` at the last restart
+};
+ForcedSpeed& getForcedSpeed(const Port& port);
+
 }  // namespace sim

@@ -8,6 +8,7 @@
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
+#include "simulation/adapters/Adapter.h"
 #include "simulation/adapters/LinkTests.h"
 #include "simulation/adapters/Restart.h"
 #include "simulation/adapters/Scenario.h"
@@ -86,6 +87,13 @@ HBA_PORTSPEED getSupportedSpeedBits(uint32_t highestGbit)
     if (highestGbit == 10)
         return findSpeedBit(10);
     return findSpeedBit(highestGbit) | findSpeedBit(highestGbit / 2) | findSpeedBit(highestGbit / 4);
+}
+
+// Returns the bit of the speed that the link has when it is up. A port ignores a forced speed that it does not support.
+HBA_PORTSPEED getLinkSpeedBit(const Port& port)
+{
+    const HBA_PORTSPEED forced = findSpeedBit(getForcedSpeed(port).active) & getSupportedSpeedBits(port->speed);
+    return forced ? forced : findSpeedBit(port->speed);
 }
 
 // Returns the state of the port. During a restart, returns the state after the restart, because the files in sysfs are
@@ -175,7 +183,7 @@ void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     }
     attributes.PortType = HBA_PORTTYPE_NPORT;
     attributes.PortFcId = port->fcId;
-    attributes.PortSpeed = findSpeedBit(port->speed);
+    attributes.PortSpeed = getLinkSpeedBit(port);
     parseWwn(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
     attributes.NumberofDiscoveredPorts = static_cast<HBA_UINT32>(targets(port).size());
 }

@@ -140,6 +140,12 @@ TEST_F(PortAttributes, BlockShowsChangedSettings)
         EXPECT_EQ(block.number(FecEnabled), enabled);
         EXPECT_EQ(block.text(ForcedLinkSpeed), "16 Gbit/sec");
     }
+
+    // The link uses the new speed after a reset.
+    constexpr uint32_t SPEED_16G = 0x20;
+    EXPECT_NE(buildBlock(buildPortAttributes, port).number(PortSpeed), SPEED_16G);
+    ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
+    EXPECT_EQ(buildBlock(buildPortAttributes, port).number(PortSpeed), SPEED_16G);
 }
 
 TEST_F(PortAttributes, BlockHasNoForcedSpeedIfTheSpeedIsUnknown)

@@ -1,5 +1,6 @@
 // Simulates the configuration command SET FEATURE. The request contains the number of a feature and its new value.
 // ConfigSettings.h says which mailbox commands report these values.
+#include "simulation/adapters/Adapter.h"
 #include "simulation/driverlibrary/config/ConfigResponse.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
 
@@ -22,8 +23,11 @@ constexpr uint32_t TOPOLOGY_MASK = 3, TOPOLOGY_FAILOVER = 4;
 constexpr uint8_t TOPOLOGY_BYTE_VALID = 0x80, TOPOLOGY_BYTE_FAILOVER = 0x40;
 constexpr int TOPOLOGY_BYTE_SHIFT = 4;
 
-// The codes of the speeds that a request can select.
-constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
+// The speeds that a request can select.
+constexpr struct {
+    uint16_t code;
+    uint32_t gbit;
+} SPEEDS[] = {{1, 1}, {2, 2}, {4, 4}, {8, 8}, {16, 10}, {17, 16}, {20, 32}, {23, 64}, {SPEED_AUTO, 0}};
 
 // The functions below change one feature each. They return false if the request contains a value that is not valid.
 
@@ -38,11 +42,14 @@ bool setErrorCorrection(const Port& port, uint32_t value)
 
 bool setForcedSpeed(const Port& port, uint32_t value)
 {
-    const bool isKnownSpeed = std::find(std::begin(SPEED_CODES), std::end(SPEED_CODES), value) != std::end(SPEED_CODES);
-    if (!isKnownSpeed)
-        return false;
-    getPortSettings(port).forcedSpeed = static_cast<uint16_t>(value);
-    return true;
+    for (const auto& speed : SPEEDS) {
+        if (speed.code != value)
+            continue;
+        getPortSettings(port).forcedSpeed = speed.code;
+        getForcedSpeed(port).configured = speed.gbit;
+        return true;
+    }
+    return false;
 }
 
 bool setFabricAssignsWwpn(const Port& port, uint32_t value)
