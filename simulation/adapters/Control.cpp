@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include "simulation/adapters/Restart.h"
+
 namespace sim {
 namespace {
 
@@ -39,7 +41,7 @@ LinkState applyLinkSettingAtStart(PortState& state)
     state.isLinkHeldDown = state.persistLinkDown;
     if (state.link == LinkState::Unplugged)
         return state.link;
-    return state.isLinkHeldDown ? LinkState::Down : LinkState::Up;
+    return state.isLinkHeldDown || state.overheated ? LinkState::Down : LinkState::Up;
 }
 
 void setLink(Port& port, LinkState state)
@@ -57,9 +59,11 @@ void setLink(Port& port, LinkState state)
 
 void setTemperature(Port& port, int celsius, bool overheated)
 {
+    bool startsOrStops = false;
     {
         std::lock_guard guard(port);
         port->temperature = celsius;
+        startsOrStops = port->overheated != overheated;
         port->overheated = overheated;
     }
     const int warningLimit = static_cast<int>(port.getNumericSetting("temperature.warning"));  // 0 for no warnings
@@ -69,6 +73,9 @@ void setTemperature(Port& port, int celsius, bool overheated)
     else if (warningLimit && celsius >= warningLimit)
         event = TemperatureEvent::Warning;
     notifyChange(port, Change::Temperature, static_cast<uint32_t>(event));
+    // An overheated adapter has stopped, so it has no link. When the adapter has cooled down, its link comes up again.
+    if (startsOrStops && getAdapterStateAfterRestart(port) == AdapterState::Online)
+        setLink(port, applyLinkSettingAtStart(port.state()));
 }
 
 void reboot(bool cold)

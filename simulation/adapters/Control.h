@@ -12,8 +12,10 @@ namespace sim {
 // state Up only plugs in the cable: the link stays down.
 void setLink(Port& port, LinkState state);
 // Applies the setting persistLinkDown, as each start of the adapter does. Returns the new state of the link: up, except
-// if the cable is unplugged, or if the port now holds its link down. The caller must store this state.
+// if the cable is unplugged, if the port now holds its link down, or if the adapter is overheated. The caller must
+// store this state.
 LinkState applyLinkSettingAtStart(PortState& state);
+// An overheated adapter stops: it has no link, and cannot be reset, until this function sets `overheated` to false.
 void setTemperature(Port& port, int celsius, bool overheated);
 // Restarts all adapters, and loads the driver again. In a cold reboot, the adapters also lose their volatile names.
 void reboot(bool cold);

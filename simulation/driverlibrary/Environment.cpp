@@ -128,6 +128,8 @@ int KDL_ResetAdapter(int board, uint32_t kind)
                                  (kind == KDL_RESET_PCI && port->features & KDL_FEATURE_PCI_BUS_RESET);
         if (!isSupported)
             return KDL_NOT_SUPPORTED;
+        if (port->overheated)
+            return KDL_OVERHEATED;
         resetPort(port);
         return KDL_OK;
     });

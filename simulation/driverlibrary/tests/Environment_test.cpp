@@ -125,3 +125,21 @@ TEST_F(Environment, PortWithPersistentLinkDownIgnoresItsCableOnlyAfterReset)
         EXPECT_EQ(readLinkState(), KDL_LINK_UP);
     }
 }
+
+TEST_F(Environment, OverheatedAdapterHasNoLinkAndCannotBeReset)
+{
+    constexpr bool OVERHEATED = true;
+    constexpr int TOO_HOT = 120, NORMAL = 45;  // degrees Celsius
+    for (const uint16_t family : {PELLIX, DIREZOV_G6}) {
+        sim::Port& port = this->port(family);
+        SCOPED_TRACE(port->model);
+        sim::setTemperature(port, TOO_HOT, OVERHEATED);
+        EXPECT_EQ(port->link, sim::LinkState::Down);
+        EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OVERHEATED);
+        EXPECT_EQ(port->link, sim::LinkState::Down);
+
+        sim::setTemperature(port, NORMAL, !OVERHEATED);
+        EXPECT_EQ(port->link, sim::LinkState::Up);
+        EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
+    }
+}

@@ -250,13 +250,15 @@ TEST_F(AdapterInfo, DescribesAnOverheatedPort)
 {
     constexpr int HOT = 120, NORMAL = 40;  // degrees Celsius
     sim::Port& port = this->port(DIREZOV_G6);
-    const HBA_info_v4 before = readInfo(port);
+    HBA_info_v4 expected = readInfo(port);
     RM_LocalPort state{};
 
-    // An overheated adapter has stopped. Its description is unchanged, and the field `overheated` is set.
+    // An overheated adapter has stopped. Its description is unchanged, except that the port has left its fabric. The
+    // field `overheated` is set.
+    expected.fabricName = {};
     sim::setTemperature(port, HOT, OVERHEATED);
-    EXPECT_EQ(formatPortInfo(readInfo(port, state)), formatPortInfo(before));
-    EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
+    EXPECT_EQ(formatPortInfo(readInfo(port, state)), formatPortInfo(expected));
+    EXPECT_EQ(state.portState, HBA_PORTSTATE_LINKDOWN);
     EXPECT_EQ(state.overheated, PORT_OVERHEATED);
 
     // The adapter has cooled down. The next call must clear `overheated`.
