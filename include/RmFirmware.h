@@ -82,8 +82,8 @@
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param path The path of the file on this host, even if the port belongs to a remote host. The call can check a file
- *        of the same name in the repository instead. If there is one, first replace it with RM_ImportHBAFileA().
+ * @param path The path of the file on this host, even if the port belongs to a remote host. Before the call, pass the
+ *        same path to RM_ImportHBAFileA(). Otherwise, the call can check an earlier file of the same name.
  * @return RM_STATUS_OK if the file fits;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters, or is damaged;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;

@@ -80,7 +80,7 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with memcpy().
- * @param response Receives the INQUIRY data. If the first byte is 0x20 or more, the target does not have this LUN.
+ * @param response Receives the INQUIRY data. If the first byte is 0x20 or more, the target has no device at this LUN.
  * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return 255
  *        bytes, and the call fails if they do not fit.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
@@ -196,7 +196,7 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  * @param virtualPort WWPN of a virtual port of `port`, as RM_VPList() lists it.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with memcpy().
- * @param response Receives the INQUIRY data. If the first byte is 0x20 or more, the target does not have this LUN.
+ * @param response Receives the INQUIRY data. If the first byte is 0x20 or more, the target has no device at this LUN.
  * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return 255
  *        bytes, and the call fails if they do not fit.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.

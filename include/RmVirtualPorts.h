@@ -11,8 +11,8 @@
  *
  * # How to move a virtual port to another port
  *
- * Delete the virtual port with RM_VPDelete(), and then create it on the other port with the same names. If its LUNs had
- * priority, set the priority again on the other port.
+ * Delete the virtual port with RM_VPDelete(). When RM_VPList() no longer lists it, create it on the other port with the
+ * same names. If its LUNs had priority, set the priority again on the other port.
  *
  * If the old port has no link, RM_VPDelete() fails. The old virtual port would log in again as soon as the link
  * returns, and both could lose their disks. So first unplug the cable of the old port, or take the port out of service:

@@ -55,9 +55,9 @@ enum BoeJobType {
 typedef struct BOE_BATCH_ARG {
     HBA_NAME hbaAddress;   /* the WWPN of the port */
     HBA_NAME proxyAddress; /* the address of the port's host (see RmHost.h); all zeros mean this host */
-    /* Only for driver parameters: any value except 0 sets them for all adapters of the host, but skips those that this
-     * port does not have. So add one port of each model. 0 sets them for the port, which drivers from version 8 on do
-     * not support: each parameter then fails with RM_STATUS_ERROR_NOT_SUPPORTED. */
+    /* Only for driver parameters: any value except 0 sets them for all adapters of the host, but skips parameters that
+     * this port does not have. So add one port of each model. 0 sets them for the port, which drivers from version 8 on
+     * do not support: each parameter then fails with RM_STATUS_ERROR_NOT_SUPPORTED. */
     int32_t globalFlag;
     /* A name by which the callback recognises the host: BOE_LOCAL_HOST for this host, and any other name for a remote
      * host. Use the same name for all ports of a host, and different names for different hosts. */
