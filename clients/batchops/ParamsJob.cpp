@@ -31,9 +31,11 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
         params.emplace_back(takeToken(remainingText, ','));
 
     // If there are no entries, the job would report success without a change. This is right only for a parameter file
-    // that was saved without parameters, but not for a firmware file or for a header without a valid count.
+    // that was saved without parameters, but not for a firmware file, for a header without a valid count, or for a file
+    // that ends after its header because the disk was full.
     const bool hasMagic = memcmp(header.magic, "DPV", sizeof header.magic) == 0;
-    if (params.empty() && (!hasMagic || !remainingText.empty()))
+    const bool wasSavedWithoutParams = hasMagic && count == 0 && remainingText.empty();
+    if (params.empty() && !wasSavedWithoutParams)
         return std::nullopt;
     return params;
 }

@@ -141,6 +141,8 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
     for (const char* count : {"", "0", "-1", "x"})
         EXPECT_THAT(runJobAndReturnEvents(writeFile(count, "nodev-tmo=8")), ElementsAre(DPDL_START, PORT_FAILED))
             << "count: " << count;
+    EXPECT_THAT(runJobAndReturnEvents(writeFile("2", "")), ElementsAre(DPDL_START, PORT_FAILED))
+        << "both parameters are missing";
     EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), 6u) << "none of these files may change the parameter";
 }
 
