@@ -146,16 +146,18 @@ static constexpr uint16_t VERSION_TAGS[] = {
 enum : size_t { RUNNING, IN_FLASH };  // the indices of the first two VERSION_TAGS
 using Versions = std::array<std::string, std::size(VERSION_TAGS)>;
 
-// Reads the firmware versions of an adapter. If the adapter does not report a version, the text is empty.
-static Versions readFirmwareVersions(HBA_NAME host, HBA_NAME port)
+// Reads the firmware versions of an adapter, and returns the status of the read. If the adapter does not report a
+// version, or if the read fails, the text is empty.
+static RM_STATUS readFirmwareVersions(HBA_NAME host, HBA_NAME port, Versions& versions)
 {
     uint32_t block[1024], size = sizeof block;
-    Versions versions;
-    if (RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK)
+    versions = {};
+    const RM_STATUS status = RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+    if (status == RM_STATUS_OK)
         std::ranges::transform(VERSION_TAGS, versions.begin(),
                                [&](uint16_t tag) { return std::string(AttributeValues(block, size).text(tag)); });
     std::ranges::replace(versions, MAL_NOT_AVAILABLE, "");  // converged adapters report this text if a read has failed
-    return versions;
+    return status;
 }
 
 // Returns true if one of the versions has changed. An empty text is a version that could not be read, so ignore it.
@@ -186,20 +188,22 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
 {
     if (flags & DOWNLOAD_NO_WAIT)
         return RRM_DownloadFirmware(host, port, name, flags);
-    Versions before = readFirmwareVersions(host, port);
+    Versions before, versions;
+    readFirmwareVersions(host, port, before);
     if (before == Versions{})
-        before = readFirmwareVersions(host, port);  // try again: the first request may have been lost
+        readFirmwareVersions(host, port, before);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!canMeanLostReply(status))
         return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);
 
     // Wait until a new version shows that the firmware is in flash.
     auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
-    Versions versions = readFirmwareVersions(host, port);
+    readFirmwareVersions(host, port, versions);
     while (!hasNewFirmwareVersion(before, versions)) {
         if (!pauseBefore(deadline))
             return status;
-        versions = readFirmwareVersions(host, port);
+        if (readFirmwareVersions(host, port, versions) == OOB_NOT_RUNNING)
+            return OOB_NOT_RUNNING;  // another thread has called RM_ExitLib()
     }
     const bool reportsVersionInFlash = !before[IN_FLASH].empty();
     if (!reportsVersionInFlash)
@@ -210,7 +214,8 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
     while (versions[RUNNING].empty() || versions[RUNNING] != versions[IN_FLASH]) {
         if (!pauseBefore(deadline))
             return RM_STATUS_ERROR_REBOOT_REQUIRED;
-        versions = readFirmwareVersions(host, port);
+        if (readFirmwareVersions(host, port, versions) == OOB_NOT_RUNNING)
+            return OOB_NOT_RUNNING;  // another thread has called RM_ExitLib()
     }
     return RM_STATUS_OK;
 }

@@ -14,6 +14,7 @@
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiPortControl.h"
+#include "rmapi/remote/transport/OobTransport.h"
 
 static constexpr std::chrono::seconds PAUSE(1);  // the time between two reads of a port's state
 
@@ -41,6 +42,8 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
     for (;;) {
         std::optional<uint32_t> state;
         const RM_STATUS readStatus = readPortState(host, port, state);
+        if (readStatus == OOB_NOT_RUNNING)
+            return readStatus;  // another thread has called RM_ExitLib(), so the result of the reset remains unknown
         // Some agents can never read the state, and always return RM_STATUS_ERROR.
         const bool showsState = readStatus != RM_STATUS_ERROR && !canMeanLostReply(readStatus);
         if (showsState) {

@@ -58,6 +58,28 @@ protected:
         agent.sendOrder(std::string("refuse ") + opcodes::DOWNLOAD_AS_TEST + " " + UNKNOWN_REQUEST);
     }
 
+    struct Requests {
+        const char* start;  // starts the download
+        const char* poll;   // the library sends this request again and again, until the download has finished
+    };
+    // Starts a download, stops the library while it polls, and returns the result of the download.
+    RM_STATUS stopLibraryDuringDownload(const Requests& requests, uint16_t kind, const std::string& path,
+                                        uint32_t flags = 0) const
+    {
+        const auto waitForNextRequest = [&](const char* opcode, size_t countBefore) {
+            while (countRequests(opcode) == countBefore)
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        };
+        const size_t startsBefore = countRequests(requests.start);
+        auto result = std::async(std::launch::async, [&] { return download(kind, path, flags); });
+        waitForNextRequest(requests.start, startsBefore);
+        waitForNextRequest(requests.poll, countRequests(requests.poll));
+        OOB_RizOBTcpSockUninit();
+        const RM_STATUS status = result.get();
+        OOB_RizOBTcpSockInit();
+        return status;
+    }
+
     // The remote host must be restarted after a download to its ZEVUDE_PLUS adapter (activation 1).
     sim::TestAgent agent{"rm-firmware=10.61.0.2",
                          "adapterctl set " + std::to_string(port(ZEVUDE_PLUS)->board) + " activation 1",
@@ -194,16 +216,19 @@ TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
     EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_ERROR);
 
     // The library is stopped during the download. The call must not wait for its time limit of 6 minutes, after which
-    // it would return RM_STATUS_ERROR_RESPONSE_TIMEOUT.
+    // it would return the status of a timeout.
     constexpr int ALL_REQUESTS = 1000;
     reportState(RM_DIAG_STATE_RUNNING, ALL_REQUESTS);
-    const size_t requestsBefore = countRequests(opcodes::TEST_RESULTS);
-    auto stoppedDownload = std::async(std::launch::async, [&] { return download(DIREZOV_G5, path); });
-    while (countRequests(opcodes::TEST_RESULTS) == requestsBefore)
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    OOB_RizOBTcpSockUninit();
-    EXPECT_EQ(stoppedDownload.get(), RM_STATUS(OOB_NOT_RUNNING));
-    OOB_RizOBTcpSockInit();
+    EXPECT_EQ(stopLibraryDuringDownload({.start = opcodes::DOWNLOAD_AS_TEST, .poll = opcodes::TEST_RESULTS}, DIREZOV_G5,
+                                        path),
+              RM_STATUS(OOB_NOT_RUNNING));
+
+    // The same with the older request, whose reply is lost. The file does not fit this adapter, so the library waits
+    // for a new firmware version.
+    agent.carryOutWithoutReply(opcodes::DOWNLOAD);
+    EXPECT_EQ(stopLibraryDuringDownload({.start = opcodes::DOWNLOAD, .poll = opcodes::ADAPTER_ATTRIBUTES}, ZEVUDE, path,
+                                        DOWNLOAD_WITH_OPTION),
+              RM_STATUS(OOB_NOT_RUNNING));
 }
 
 TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)

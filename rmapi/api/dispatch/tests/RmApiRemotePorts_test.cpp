@@ -1,5 +1,7 @@
 // CTest runs this file on a simulated host: --net rm-remote-ports=10.45.0.1 --clock-speed 20
 #include <chrono>
+#include <future>
+#include <thread>
 
 #include "RmParams.h"
 #include "RmPortControl.h"
@@ -235,6 +237,19 @@ TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
     // The adapter works again.
     agent.sendOrder("adapterctl heal");
     EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_OK);
+
+    // The reply to a reset counts as lost, and the port is still busy when another thread stops the library. So it is
+    // unknown whether the port comes back.
+    agent.replyNormally();  // also forgets the requests
+    agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    constexpr int ALL_READS = 1000;
+    refuseToReadState(ADAPTER_BUSY, ALL_READS);
+    auto reset = std::async(std::launch::async, [&] { return RM_ResetHBA(host, sli3Port); });
+    constexpr size_t RESET_QUERY_AND_READ = 3;
+    while (agent.receivedRequests().size() < RESET_QUERY_AND_READ)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    OOB_RizOBTcpSockUninit();
+    EXPECT_EQ(reset.get(), RM_STATUS(OOB_NOT_RUNNING));
 }
 
 TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
