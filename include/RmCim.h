@@ -115,10 +115,9 @@ RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name);
 RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);
 
 /**
- * Checks whether an address is that of a CIM host, which is a remote host that is managed through a CIM server.
+ * Checks whether RM_RemoteCimHostAddr() has made an address. RM_GetCimHostEntry() searches the table of CIM hosts.
  *
- * @param host The address of a host (see RmHost.h).
- * @return 0 if `host` is a CIM host, and 1 if it is not. So 0 means yes.
+ * @return 0 if that function has made `host`, and 1 if another one has. So 0 means yes.
  */
 RM_API int IsCimHost(HBA_NAME host);
 

@@ -289,7 +289,7 @@ RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
 
 /**
  * Shreds an encrypted LUN of this host, even if `host` is the address of another host. Nobody can read the data of the
- * LUN any more.
+ * LUN any more. RM_ListELuns() can still list the LUN.
  *
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been shredded;

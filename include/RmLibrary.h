@@ -237,7 +237,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 
 /**
  * Reports whether secure management is enabled on this host. If it is enabled, other hosts need a login to change this
- * host (see RM_AuthenticateUser()). For a remote host, read FEATURE_SECURE_MGMT with RM_GetHBAFeature().
+ * host (see RM_AuthenticateUser()). For a remote host, read FEATURE_SECURE_MGMT of a Fibre Channel port with
+ * RM_GetHBAFeature().
  *
  * @param on Receives 1 if secure management is enabled, or else 0. If RM_InitLib() has failed, it can be 0 in both
  *        cases.
