@@ -150,7 +150,7 @@ RM_API void HBADisc_Terminate(void);
  * @return 1 if the cycles have been started;
  *         0 if no cycles have been started. If requested cycles, or the first cycles after the start of discovery, are
  *         already running, the callback receives DISC_REASON_FORCED at their end. If the discovery daemon does not
- *         reply, the callback receives nothing. So wait for DISC_REASON_FORCED only with a time limit.
+ *         reply within 30 seconds, it may still start them. So wait for DISC_REASON_FORCED only with a time limit.
  */
 RM_API int HBADisc_StartDiscoveryCycle(void);
 

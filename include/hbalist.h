@@ -15,8 +15,8 @@
  * 2. Call HBAList_EnumHbasV5(). The callback receives all ports, and then each change.
  * 3. End the reports with HBAList_TerminateEnum().
  *
- * After HBAList_EnumHbasV5(), a program must neither read ports nor register a callback through hbadisc.h. The library
- * does so itself, and would otherwise report existing ports as lost.
+ * A program that calls HBAList_EnumHbasV5() must neither read ports nor register a callback through hbadisc.h. The
+ * library does so itself, and would otherwise report existing ports as lost.
  *
  * A call that needs the daemon starts it if none is running, which can take some minutes. If the daemon ends, the
  * callback receives nothing until a program makes such a call. So a program that only waits for changes must call
