@@ -48,7 +48,7 @@ void setLink(Port& port, LinkState state)
 {
     {
         std::lock_guard guard(port);
-        if (state == LinkState::Up && port->isLinkHeldDown)
+        if (state == LinkState::Up && (port->isLinkHeldDown || port->overheated))
             state = LinkState::Down;
         if (port->link == state)
             return;

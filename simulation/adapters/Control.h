@@ -8,8 +8,8 @@
 
 namespace sim {
 
-// Changes the state of the link. Sysfs and the HBA API show the new state at once. If the port holds its link down, the
-// state Up only plugs in the cable: the link stays down.
+// Changes the state of the link. Sysfs and the HBA API show the new state at once. If the port holds its link down, or
+// if the adapter is overheated, the state Up only plugs in the cable: the link stays down.
 void setLink(Port& port, LinkState state);
 // Applies the setting persistLinkDown, as each start of the adapter does. Returns the new state of the link: up, except
 // if the cable is unplugged, if the port now holds its link down, or if the adapter is overheated. The caller must

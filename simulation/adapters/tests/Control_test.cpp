@@ -49,6 +49,8 @@ TEST_F(Control, AdapterctlChangesPortsAndRejectsWrongArguments)
     EXPECT_EQ(runAdapterctl("temperature 2 105 overheated"), 0);
     EXPECT_EQ(port->temperature, 105);
     EXPECT_EQ(port->overheated, 1);
+    EXPECT_EQ(runAdapterctl("temperature 2 45"), 0);
+    EXPECT_EQ(port->overheated, 0);
 
     // Two commands add a target with three LUNs, and remove this target.
     const uint8_t target[8] = {0x50, 0, 0, 0, 0, 0, 1, 2};

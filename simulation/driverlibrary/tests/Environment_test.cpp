@@ -136,7 +136,9 @@ TEST_F(Environment, OverheatedAdapterHasNoLinkAndCannotBeReset)
         sim::setTemperature(port, TOO_HOT, OVERHEATED);
         EXPECT_EQ(port->link, sim::LinkState::Down);
         EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OVERHEATED);
-        EXPECT_EQ(port->link, sim::LinkState::Down);
+        sim::setLink(port, sim::LinkState::Unplugged);
+        sim::setLink(port, sim::LinkState::Up);
+        EXPECT_EQ(port->link, sim::LinkState::Down) << "the link must stay down when the cable is plugged in";
 
         sim::setTemperature(port, NORMAL, !OVERHEATED);
         EXPECT_EQ(port->link, sim::LinkState::Up);
