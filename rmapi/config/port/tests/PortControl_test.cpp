@@ -53,10 +53,10 @@ TEST_F(LinkSettings, ReportsLinkThatIsKeptDown)
     EXPECT_EQ(CRM_GetPersistLinkDownCfg(adapter->board, &isKeptDown), RM_STATUS_OK);
     EXPECT_EQ(isKeptDown, 0);
 
-    // The driver keeps the link down.
+    // The driver keeps the link down from the next reset on.
     constexpr int KEEP_DOWN = 1;
     KDL_SetPersistLinkDown(adapter->board, KEEP_DOWN);
-    sim::setLink(adapter, sim::LinkState::Down);
+    ASSERT_EQ(KDL_ResetAdapter(adapter->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(CRM_GetLinkInfo(adapter->board, &state), RM_STATUS_OK);
     EXPECT_EQ(state, KDL_LINK_HELD_DOWN);
     EXPECT_EQ(CRM_GetPersistLinkDownCfg(adapter->board, &isKeptDown), RM_STATUS_OK);
