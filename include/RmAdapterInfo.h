@@ -44,7 +44,7 @@ enum RM_FunctionFlag {
 };
 
 /* The fields of the records below. Texts that are longer than their field are cut. A NIC or iSCSI port has no WWNs: for
- * such a port, `wwpn` and `wwnn` contain its MAC address, followed by two zero bytes. */
+ * such a port, `wwpn` is the address that RM_GetAllNodeAddr() lists, and `wwnn` contains the MAC address. */
 #define HBA_INFO_FIELDS    \
     HBA_NAME wwpn;         \
     HBA_NAME wwnn;         \

@@ -25,8 +25,9 @@
  * # Parameters and records
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it. An iSCSI port has the value
- *   FUNCTION_TYPE_ISCSI in its attribute CNAType (see RM_GetPortAttributes()).
+ * - `port` is the address of the iSCSI port, as RM_GetAllNodeAddr() lists it. Pass all 8 bytes: several ports can have
+ *   the same MAC address, and differ only in the last 2 bytes. The attribute CNAType of an iSCSI port is
+ *   FUNCTION_TYPE_ISCSI (see RM_GetPortAttributes()).
  * - `target` is the iSCSI name of a target, for example "iqn.2001-04.com.example:storage".
  * - The caller allocates all records. A pointer may be null only if the description of the parameter allows it.
  * - Numbers are in host byte order. Texts end with a NUL.
@@ -65,20 +66,21 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
  * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
  * For one-way CHAP, set `AuthMethod` and the four fields that begin with "Target". For mutual CHAP, also set the four
- * fields that begin with "Init". Check that each secret has 12 to 16 bytes: a longer one is cut without a failure.
+ * fields that begin with "Init". Check that each secret has 12 to 16 bytes: a longer one is cut without a failure, and
+ * an empty or missing one can leave the port with its previous secret, or without any.
  *
- * The library encrypts the secrets that it sends. In a record that you have read, the secrets can be missing, encrypted
- * or readable. So do not show them, and write them into the record again before you send it. */
+ * In a record that you have read, the secrets can be missing, encrypted or readable. So do not show them, and write
+ * them into the record again before you send it. */
 typedef struct _RM_ISCSI_AUTH_INFO {
-    uint32_t AuthMethod; /* 0 for none, 1 for one-way CHAP, 2 for mutual CHAP */
+    uint32_t AuthMethod; /* 0 for none, 1 for one-way CHAP, 2 or higher for mutual CHAP */
     char InitCHAPName[512];
     char TargetCHAPName[512];
     uint8_t InitSecret[256];   /* 12 to 16 bytes, then zeros */
     uint8_t TargetSecret[256]; /* 12 to 16 bytes, then zeros */
     uint8_t InitNameValid;     /* 1 if InitCHAPName is set */
     uint8_t TargetNameValid;   /* 1 if TargetCHAPName is set */
-    uint8_t InitSecretValid;   /* 1 if InitSecret is set; with 0, the library sends zeros in place of the secret */
-    uint8_t TargetSecretValid; /* like InitSecretValid, for TargetSecret */
+    uint8_t InitSecretValid;   /* 1 if InitSecret is set */
+    uint8_t TargetSecretValid; /* 1 if TargetSecret is set */
 } _RM_ISCSI_AUTH_INFO;
 
 static_assert(sizeof(_RM_ISCSI_LOGIN_INFO) == 4, "travels between hosts");
@@ -121,10 +123,9 @@ static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between ho
  * Reads the names of a remote iSCSI port's initiator, and its settings for logins.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param properties Receives the names of the initiator, its login options and its authentication. Do not use or show
- *        the CHAP secrets: they can be missing, encrypted or readable. RM_iSCSI_SetInitiatorProperties() changes these
- *        settings.
+ *        the CHAP secrets: they can be missing, encrypted or readable.
  * @param options Receives further values of the iSCSI protocol, such as the largest length of a burst. The initiator
  *        proposes these values to a target when it logs in. They cannot be changed.
  * @return RM_STATUS_OK if both records have been filled;
@@ -142,7 +143,7 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
  * Changes the names of a remote iSCSI port's initiator, and its settings for logins.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetInitiatorProperties(), and change
  *        it. If the port uses CHAP, also write the secrets into `auth` again, because those that you have read can be
  *        encrypted, or missing (see _RM_ISCSI_AUTH_INFO).
@@ -180,7 +181,7 @@ static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels betwe
  * the port requests the names of targets.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 128, and the number of portals after it. If the port has more than 128
  *        portals, the call cannot read any of them.
@@ -201,7 +202,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
  * To find the targets of the portal, call RM_iSCSI_GetTargets() with `refresh` 1.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal IP address and TCP port of the portal. The TCP port must not be 0. The standard port is 3260.
  * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can be lost at a restart.
  * @param login Login options for this portal, or null to use the defaults of the port. To change only some options,
@@ -226,7 +227,7 @@ RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* 
  * The port may keep the targets that it has found there. RM_iSCSI_RemoveTarget() removes them.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @return RM_STATUS_OK if the portal has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
@@ -242,7 +243,7 @@ RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INF
  * the address of a storage system, from which the port requests the names of targets.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties Receives the login options and the authentication. Do not use or show the CHAP secrets: they can be
  *        missing, encrypted or readable.
@@ -262,7 +263,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
  * the address of a storage system, from which the port requests the names of targets.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetSendTargetPortalProperties(), and
  *        change it. If the port uses CHAP, also write the secrets into `auth` again, because those that you have read
@@ -303,8 +304,7 @@ typedef struct _RM_ISCSI_TARGET_LIST {
 } _RM_ISCSI_TARGET_LIST;
 
 /* The state of a target and its extended time-out (ETO), which says how long the port waits for a target that does not
- * respond. The firmware of the adapter defines its unit, and no function reads this unit. A larger value means a longer
- * time. */
+ * respond. RM_iSCSI_SetTargetProperties() explains how to choose a value. */
 typedef struct _RM_ISCSI_TARGET_INFO {
     _RM_ISCSI_TARGET target;
     uint16_t ETO;     /* the time-out */
@@ -337,7 +337,7 @@ static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
  * in several requests, each of which can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param refresh 1 lets the port first ask its discovery portals for new targets. 0 lists the targets that the port
  *        already has.
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
@@ -355,7 +355,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_
  * Adds a target to a remote iSCSI port. A target is a storage system that offers disks. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param autoLogin 1 lets the port log in to the target automatically. The adapter decides whether it does so only now,
  *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
@@ -383,7 +383,7 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  * host boots. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param autoLogin 1 lets the port log in to the target automatically. The adapter decides whether it does so only now,
  *        or also after each restart. With 0, call RM_iSCSI_TargetLogin() and RM_iSCSI_SetBootSession() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
@@ -411,7 +411,7 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
  * use the disks of the target. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @return RM_STATUS_OK if the target has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -429,7 +429,7 @@ RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
  * how long the port waits for a target that does not respond.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Receives the state of the target, its time-out `ETO`, and the limits between which the time-out can be
  *        changed. The firmware of the adapter defines the unit of the time-out, and no function reads this unit. A
@@ -449,7 +449,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target
  * target that does not respond.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change only `ETO`, the time-out. The
  *        firmware of the adapter defines its unit, and no function reads this unit. So choose the new value in
@@ -469,7 +469,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target
  * Reads the authentication and the login options with which a remote iSCSI port logs in to a target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param auth Receives the authentication. Do not use or show the CHAP secrets: they can be missing, encrypted or
  *        readable.
@@ -489,7 +489,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const cha
  * Changes the authentication with which a remote iSCSI port logs in to a target, the login options, or both.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param auth New authentication, or null to keep the present one (see _RM_ISCSI_AUTH_INFO).
  * @param login New login options, or null to keep the present ones. To change only some options, read the present ones
@@ -512,7 +512,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
  * Lists the portals of a remote iSCSI port's target. These are the addresses at which the port can reach the target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 64, and the number of portals after it. If the target has more than 64
@@ -626,18 +626,18 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  * 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not. The adapter decides
- *        whether 0 also ends an earlier automatic login.
- * @param portal An address from RM_iSCSI_GetTargetPortals(), or null to let the remote host choose. With a new address,
- *        the target may keep this address until you remove the target.
+ * @param autoLogin 1 asks the port to log in to this target automatically in future. 0 can end an earlier automatic
+ *        login, so pass 1 if the remote host needs the disks after a restart.
+ * @param portal An address from RM_iSCSI_GetTargetPortals(), or null to let the remote host choose. The target may keep
+ *        a new address until you remove the target, even if the login fails.
  * @param login New login options for this target, or null to keep the present ones. To change only some options, read
  *        the present ones with RM_iSCSI_GetTargetLoginAuthProperties() first.
  * @param auth New authentication for this target, or null to keep the present one (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the port has logged in;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the CHAP name or the CHAP secret. The port may have
- *         stored `auth` nevertheless, so pass the right `auth` with the next login;
+ *         stored `login` and `auth` nevertheless, so pass the right values of both with the next login;
  *         RM_STATUS_ERROR_NO_ENTITY if RM_iSCSI_GetTargets() does not list this target. Add it with
  *         RM_iSCSI_AddTarget();
  *         or a common failure (see RmIscsi.h).
@@ -655,7 +655,7 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
  * disks of the target. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @return RM_STATUS_OK if the session has ended;
@@ -674,7 +674,7 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
  * Lists the sessions of a remote iSCSI port with a target. Each session is a login of the port to the target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 64, and the number of sessions after it. If the target has more than 64
@@ -695,7 +695,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_IS
  * target.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @param info Receives the data of the session.
@@ -715,7 +715,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, con
  * which is a storage system.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @param boots 1 if the host boots from this session, 0 if it does not. The adapter decides whether other sessions keep
@@ -770,7 +770,7 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
  * take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `entries` has no fixed size, so allocate memory for the entries behind the record. `num_entries` is the
  *        capacity before the call, at most 512, and the number of LUNs after it. If the target has more than 512 LUNs,
@@ -791,7 +791,7 @@ RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_
  * reaches.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param lun Number of the LUN, from RM_iSCSI_GetLuns().
  * @param properties Receives texts for display to a user.
@@ -852,7 +852,7 @@ static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
  * Reads the counters of a remote iSCSI port's sessions and logins, and its last failures.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param statistics Receives the counters. The iSCSI MIB (RFC 4544) explains most of them (see
  *        _RM_ISCSI_PORT_STATISTICS).
  * @return RM_STATUS_OK if the record has been filled;

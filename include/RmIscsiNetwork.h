@@ -1,17 +1,15 @@
 /**
  * @file
- * The network settings of iSCSI ports of remote hosts: addresses, ARP and route tables, iSNS servers and bandwidth
- * limits.
- *
- * An iSCSI port is a function of a converged adapter that reaches disks over an IP network. It has network settings of
- * its own, which the operating system does not manage. RmIscsi.h manages the disks.
+ * The network settings of iSCSI ports of remote hosts. The operating system does not manage these settings. RmIscsi.h
+ * explains iSCSI ports, and manages their disks.
  *
  * These functions do not support ports of this host.
  *
  * # Parameters and records
  *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * - `port` is the address of the iSCSI port, as RM_GetAllNodeAddr() lists it. Its first 6 bytes are the MAC address.
+ *   Ports with the same MAC address share their IP addresses, VLAN, use of DHCP, ARP table and route table.
  * - The caller allocates all records. No pointer may be null.
  * - Numbers are in host byte order. RM_IP_INFO describes how to store an IP address.
  * - Fields whose names begin with "value" have no known meaning. Ignore them in records that you read. In a record that
@@ -69,7 +67,7 @@ static_assert(sizeof(_RM_NIC_CONFIG) == 164 && offsetof(_RM_NIC_CONFIG, Ipv6Avai
  * Sends a ping from a remote iSCSI port to an IP address.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param address The IP address. Its TCP port is ignored.
  * @param result Receives 1 if the address has replied to the ping, or 0 if it has not.
  * @return RM_STATUS_OK if the port has sent the ping. `result` says whether there was a reply;
@@ -84,7 +82,7 @@ RM_API RM_STATUS LRM_Ping(HBA_NAME port, const RM_IP_INFO* address, uint8_t* res
  * Reads the IP addresses of a remote iSCSI port, its VLAN and its use of DHCP.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param config Receives the settings. `Ipv6Available` is 0 if the port has no IPv6 settings, or if the agent of its
  *        host cannot report them. Then ignore the fields after `Ipv6Available`.
  * @return RM_STATUS_OK if the record has been filled;
@@ -98,11 +96,12 @@ RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* con
 /**
  * Changes the IPv4 addresses of a remote iSCSI port, its VLAN and its use of DHCP. It cannot change IPv6 settings.
  *
- * The change can interrupt the sessions of the port, so that its disks cannot be reached for a time. The call can take
- * 60 seconds. After a failure, the port may have some of the new settings, so write the previous record back.
+ * The change also applies to all iSCSI ports whose addresses have the same first 6 bytes. It can interrupt the sessions
+ * of these ports, so that their disks cannot be reached for a time. The call can take 60 seconds. After a failure, the
+ * port may have some of the new settings, so write the previous record back.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param config The record must contain all IPv4, VLAN and DHCP settings. So read it with
  *        RM_Ini_GetNetworkProperties(), and change it. An IPv4 address fills the first 4 bytes of its RM_IP_INFO, in
  *        network byte order. To switch the VLAN off, set `VLANEnabled` to 0. If `DHCPEnabled` is 1, the IPv4 addresses
@@ -130,7 +129,7 @@ typedef struct _RM_ISNS_SERVER_LIST {
  * Lists the iSNS servers of a remote iSCSI port. Such a server reports the names and addresses of targets to the port.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param list `num_entries` is the capacity before the call, and the number of servers after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
@@ -146,7 +145,7 @@ RM_API RM_STATUS LRM_iSCSI_GetiSNSServers(HBA_NAME port, _RM_ISNS_SERVER_LIST* l
  * let the port use its servers, call RM_iSCSI_SetiSNSState(). The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param server IP address and TCP port of the server. The TCP port must not be 0. The standard port is 3205.
  * @return RM_STATUS_OK if the port has the new server;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this server;
@@ -162,7 +161,7 @@ RM_API RM_STATUS LRM_iSCSI_AddiSNSServer(HBA_NAME port, const RM_IP_INFO* server
  * port. The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param server An entry of the list from RM_iSCSI_GetiSNSServers().
  * @return RM_STATUS_OK if the server has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this server;
@@ -178,7 +177,7 @@ RM_API RM_STATUS LRM_iSCSI_RemoveiSNSServer(HBA_NAME port, const RM_IP_INFO* ser
  * port.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param enabled 1 if the port uses its iSNS servers, 0 if it does not.
  * @return RM_STATUS_OK if the port has the new setting;
  *         or a common failure (see RmIscsiNetwork.h).
@@ -195,7 +194,7 @@ RM_API RM_STATUS LRM_iSCSI_SetiSNSState(HBA_NAME port, uint8_t enabled);
  * This call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param enabled Receives 0 if the port does not use iSNS servers. Any other value means that it uses them.
  * @return RM_STATUS_OK if the setting has been read;
  *         or a common failure (see RmIscsiNetwork.h).
@@ -209,7 +208,7 @@ RM_API RM_STATUS LRM_iSCSI_GetiSNSState(HBA_NAME port, uint8_t* enabled);
  * Lets a remote iSCSI port ask its DHCP server for iSNS servers, which report the names and addresses of targets.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the port reports success. Even then, it may have found no server. So check the list of
  *         RM_iSCSI_GetiSNSServers();
  *         or a common failure (see RmIscsiNetwork.h).
@@ -243,7 +242,7 @@ typedef struct _RM_QOS_INFO {
  * operations.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param qos Receives the limits. If `valid` is 0, the remote host has reported no limits. Otherwise, `kind` says which
  *        fields contain them:
  *        - 1: `MaxBitsPerSecond`.
@@ -265,7 +264,7 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
  * traffic.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param qos The new limits. Read the record with RM_GetQoS() first, and change only the limits. `valid` must be 1.
  *        `kind` says which fields contain the limits:
  *        - 1: `MaxBitsPerSecond`.
@@ -323,7 +322,7 @@ static_assert(sizeof(_RM_ARP_TABLE_ENTRY) == 28, "travels between hosts");
  * Reads the ARP table of a remote iSCSI port: the MAC addresses of the hosts in its network.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param table `num_entries` is the capacity before the call, and the number of entries after it.
  * @return RM_STATUS_OK if the table is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `table` is too small. `num_entries` is then the capacity that is needed;
@@ -338,7 +337,7 @@ RM_API RM_STATUS LRM_Ini_GetARPTable(HBA_NAME port, _RM_ARP_TABLE* table);
  * Adds an entry to the ARP table of a remote iSCSI port.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param entry The IP address of a host, and the MAC address that belongs to it.
  * @return RM_STATUS_OK if the table has the new entry;
  *         RM_STATUS_ERROR_DUPLICATE if the table already had an entry for this IP address;
@@ -353,7 +352,7 @@ RM_API RM_STATUS LRM_Ini_AddARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENT
  * Deletes an entry from the ARP table of a remote iSCSI port.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param entry An entry from RM_Ini_GetARPTable(). The remote host may compare only the IP address.
  * @return RM_STATUS_OK if the entry has been deleted;
  *         RM_STATUS_ERROR_NO_ENTITY if the table does not have this entry;
@@ -368,7 +367,7 @@ RM_API RM_STATUS LRM_Ini_DeleteARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_
  * Reads the route table of a remote iSCSI port: the gateways through which the port reaches other networks.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param table `num_entries` is the capacity before the call, and the number of entries after it.
  * @return RM_STATUS_OK if the table is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `table` is too small. `num_entries` is then the capacity that is needed;
@@ -383,7 +382,7 @@ RM_API RM_STATUS LRM_Ini_GetRouteTable(HBA_NAME port, _RM_ROUTE_TABLE* table);
  * Adds an entry to the route table of a remote iSCSI port.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param entry The destination, its subnet mask, and the gateway through which the port reaches it.
  * @return RM_STATUS_OK if the table has the new entry;
  *         RM_STATUS_ERROR_DUPLICATE if the table already had a route to this destination;
@@ -398,7 +397,7 @@ RM_API RM_STATUS LRM_Ini_AddRouteTableEntry(HBA_NAME port, const _RM_ROUTE_TABLE
  * Deletes an entry from the route table of a remote iSCSI port.
  *
  * @param host Address of the remote host (see RmHost.h).
- * @param port MAC address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
+ * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
  * @param entry An entry from RM_Ini_GetRouteTable(). The remote host may compare only the destination.
  * @return RM_STATUS_OK if the entry has been deleted;
  *         RM_STATUS_ERROR_NO_ENTITY if the table does not have this entry;
