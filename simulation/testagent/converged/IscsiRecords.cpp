@@ -111,17 +111,18 @@ RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offs
     // The agent treats an invalid method number like the last method, and does not refuse it.
     service::Chap chap{METHODS[std::min<size_t>(request.number(offset), std::size(METHODS) - 1)]};
     for (const ChapField& field : CHAP_FIELDS) {
+        std::string& value = chap.*field.member;
         const bool isChanged = request.byte(offset + field.validityOffset);
-        if (!isChanged) {
-            chap.*field.member = authentication.text(field.property);
-        } else if (!field.isSecret) {
-            chap.*field.member = request.text(offset + field.offset, field.width);
-        } else {
+        if (isChanged && !field.isSecret) {
+            value = request.text(offset + field.offset, field.width);
+        } else if (isChanged) {
             const std::optional<std::string> secret = decryptSecret(request, offset + field.offset);
             if (!secret)
                 return RM_STATUS_ERROR_DECRYPTION;
-            chap.*field.member = *secret;
+            value = *secret;
         }
+        if (value.empty())  // the agent keeps the present name or secret
+            value = authentication.text(field.property);
     }
     return service::configureChap(authentication, chap) ? RM_STATUS_ERROR_PARAM_VALUE : RM_STATUS_OK;
 }

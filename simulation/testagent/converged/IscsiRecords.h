@@ -21,7 +21,7 @@ void writeLoginOptions(Reply& reply, size_t offset, const Node& options);
 void applyLoginOptions(Node& options, const Request& request, size_t offset);
 
 // The record of the authentication settings has 1544 bytes. Secrets are encrypted only in requests. A request changes
-// only the fields that it marks as valid.
+// only the names and secrets that it marks as valid, and that are not empty.
 void writeAuthentication(Reply& reply, size_t offset, const Node& options);
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset);
 // Returns the number that stands for this authentication method in requests and replies. `word` is the name of the

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <functional>
 
 #include "rmapi/remote/ct/tests/AgentMessages.h"
@@ -184,8 +185,12 @@ TEST_F(ManagedIscsi, ReadsBackSettingsOfTargetsAndPortals)
     EXPECT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, MANUAL_LOGIN, VAULT_TARGET, &first, nullptr, nullptr),
               RM_STATUS_ERROR_DUPLICATE);
 
-    // Correct the secret. The login options do not change.
+    // Correct the secret. The login options do not change. The agent then ignores empty secrets.
+    _RM_ISCSI_AUTH_INFO empty = MUTUAL;
+    std::ranges::fill(empty.InitSecret, 0);
+    std::ranges::fill(empty.TargetSecret, 0);
     ASSERT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, VAULT_TARGET, &MUTUAL, nullptr), RM_STATUS_OK);
+    ASSERT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, VAULT_TARGET, &empty, nullptr), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_GetTargetLoginAuthProperties(host, FUNCTION, VAULT_TARGET, &auth, &login), RM_STATUS_OK);
     EXPECT_TRUE(bytesOf(auth) == bytesOf(MUTUAL)) << "the target must have the corrected secret";
     EXPECT_EQ(bytesOf(login), bytesOf(wanted));
