@@ -370,6 +370,10 @@ class RmApiJni {
     public native int JniSetIscsiNicConfig(Wwn host, Mac port, IscsiNicConfig network);
     public native int JniGetQOSInfo(Wwn host, Mac port, QosInfo limits);
     public native int JniSetQOSInfo(Wwn host, Mac port, int type, QosInfo limits);
+    /**
+     * Not supported: always stores that the port is disabled, and returns 0. If you pass this `state` to
+     * JniSetPortState(), you take the port out of service. JniGetAdapterPortAttributes() reads the real `portState`.
+     */
     public native int JniGetPortState(Wwn host, Mac port, PortState state);
     public native int JniSetPortState(Wwn host, Object wwnOrMac, PortState state);
     public native int JniGetIscsiRoutingTable(Wwn host, Mac port, ArrayList<RoutingInfo> routes);
