@@ -7,8 +7,9 @@ import java.util.ArrayList;
  * - `host` is the address of a host, or zero for this host.
  * - NIC and iSCSI ports have a Mac instead of a Wwn. For methods that need a Wwn, create one with the same bytes.
  * - `ownThread` has no effect.
- * - A result of type int is a status (see RmStatus.h and jni/support/JniSupportStatus.h), unless the method says
- *   something else.
+ * - A result of type int is a status, unless the method says something else. RmStatus.h contains the codes and their
+ *   texts. These codes are added: 1000 to 1002 if a Java class does not fit or throws an exception, 1003 if an argument
+ *   is null or not valid, and 1004 if a port does not report an attribute.
  */
 @SuppressWarnings("restricted")  // Java 24 and later warn about System.loadLibrary()
 class RmApiJni {
@@ -25,6 +26,7 @@ class RmApiJni {
      * shutdown hooks. JniIgnoreSignals(1) makes the process ignore both signals.
      */
     public native int JniLoadRmApi();
+    /** Ends the library, even if JniLoadRmApi() has been called several times. Cancels the tests of this process. */
     public native void JniUnloadRmApi();
     public native void JniNewThread();
     public native void JniExitThread();
@@ -94,6 +96,7 @@ class RmApiJni {
     public native CIMHostCredentials JniGetDefaultCIMCredentials();
     public native int JniSaveDiscoveryCIMCredentials(CIMHostCredentials credentials);
     public native boolean JniAreDiscoveryEntriesAvailable(int slot);
+    /** Returns 7000 if no event is waiting. */
     public native int JniGetNextDiscoveryItem(DiscoveryEvent event, int slot);
 
     // ---- Batch jobs. boe.h describes their results (BOE_RSLT_...) and their events (BOE_CB_...).
@@ -117,6 +120,7 @@ class RmApiJni {
     public native int JniGetLocalIpAddress();
     public native String JniGetLocalHostName();
     public native int JniRemoteOOBHostAddr(String name, int tcpPort, HostInfo info);
+    /** Can leave out NIC and iSCSI ports, which the events of discovery report. */
     public native int JniGetAllNodeAddr(byte[] host, ArrayList<PortInfo> ports);
     public native int JniStartOOBHostRangeDiscovery(ArrayList<HostRange> ranges, boolean addCimHosts);
     public native int JniStopOOBHostRangeDiscovery();
@@ -134,6 +138,10 @@ class RmApiJni {
     // ---- Attributes and statistics
 
     public native int JniGetServerAttributes(Wwn host, Wwn port, HostInfo attributes);
+    /**
+     * Stores nothing if the adapter has stopped because it is too hot (status 231). JniGetLocalAdapters() and the
+     * events of discovery still report its model and serial number.
+     */
     public native int JniGetAdapterAttributes(Wwn host, Wwn port, HbaAttributes attributes, boolean ownThread);
     public native int JniGetAdapterPortAttributes(Wwn host, Wwn port, HbaPortAttributes attributes, boolean ownThread);
     public native int JniGetPortStatistics(Wwn host, Wwn port, HbaPortStatistics statistics, boolean ownThread);
@@ -145,6 +153,7 @@ class RmApiJni {
     public native int JniGetHbaFeature(Wwn host, Wwn port, HbaFeature feature, int tag);
     public native int JniGetHbaFeatureList(Wwn host, Wwn port, HbaFeature features);
     public native int JniSystemLog(Wwn host, Wwn port, int status, String path);
+    /** Writes XML if `format` is "xml" in lower case. Any other `format` writes CSV. */
     public native int JniGetReport(String path, String format);
     public native int JniGetReportingStatus();
     public native String JniGetIpAddrString(IPInfo address);
@@ -152,7 +161,8 @@ class RmApiJni {
     public native String JniGetDIZAVersion();
     public native int JniIsIPV6();
 
-    // ---- Virtual ports and machines
+    // ---- Virtual ports and machines. Each discovery event of a port contains the names of its virtual ports
+    // (DiscoveryEvent.getVportList()).
 
     public native int JniGetNpivSupport(Wwn host, Wwn port, HbaAttributes attributes);
     public native int JniGetVportCount(Wwn host, Wwn port, GenericInt count);
@@ -249,6 +259,7 @@ class RmApiJni {
     public native int JniGetDumpRetentionCount(Wwn host, Wwn port, GenericInt count);
     public native int JniSetDumpRetentionCount(Wwn host, Wwn port, int count);
     public native int JniGetDumpFileNames(Wwn host, Wwn port, ArrayList<String> names);
+    /** Copies files from a remote host. Returns -2 if this fails for a file, and always for files of this host. */
     public native int JniGetDumpFiles(Wwn host, Wwn port, ArrayList<String> names, int count, StringBuffer failed);
     public native int JniGenerateEfdDump(Wwn host, Mac port, int snapshotMode);
     public native int JniSetFwLog(Wwn host, Wwn port, int action, int level);
