@@ -36,7 +36,8 @@ enum HbaListEvent {
     HBALIST_ADDED = 1,        /* a port has been found; after HBAList_EnumHbas(), each known port is reported once */
     HBALIST_REMOVED = 2,      /* the port is removed from the list of known ports */
     HBALIST_INFO_CHANGED = 3, /* a field of the port's record has changed, for example the state of its link */
-    /* Discovery does not find the port any more. If it does not find the port again, HBALIST_REMOVED follows (see
+    /* Discovery does not find the port any more, perhaps because another program has removed its host from the host
+     * list (see HBAList_GetOOBHostList()). If discovery does not find the port again, HBALIST_REMOVED follows (see
      * HBAList_SetUndiscoveredHbaExpirationTime()). */
     HBALIST_UNDISCOVERED = 4,
     HBALIST_REDISCOVERED = 5, /* discovery finds the port again */
@@ -349,9 +350,8 @@ RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
  * Prepares discovery for many calls of HBAList_AddOOBHostA(). This is optional: it adds no host, and only saves network
  * connections.
  *
- * Normally, discovery keeps up to 16 unused connections to remote hosts open for later requests. After this call, it
- * closes each connection after its request. When you have added the last host, call HBAList_DoDiscoveryNow(), so that
- * discovery keeps connections open again.
+ * After this call, discovery closes each connection to a remote host after its request. When you have added the last
+ * host, call HBAList_DoDiscoveryNow(), so that discovery keeps connections open again.
  *
  * @return 0 if the call was successful;
  *         another OobHostResult if it has failed, for example OOB_HOST_NO_ANSWER if the discovery daemon does not
