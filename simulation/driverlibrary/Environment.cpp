@@ -90,7 +90,8 @@ int SetBrdEnv(int board, uint32_t mode)
     return runOnBoard(board, __func__, [&](Port& port) {
         // If the adapter is restarting, this is the state that it will have after the restart.
         const AdapterState oldState = getAdapterStateAfterRestart(port);
-        if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || oldState == AdapterState::Dead)
+        const bool hasStopped = oldState == AdapterState::Dead || port->overheated;
+        if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || hasStopped)
             return KDL_FAILED;
         // KDL_BOARD_EXCLUSIVE takes the adapter away from the driver. Without its driver, the adapter is offline.
         setAdapterState(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);

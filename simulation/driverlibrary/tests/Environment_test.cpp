@@ -136,6 +136,8 @@ TEST_F(Environment, OverheatedAdapterHasNoLinkAndCannotBeReset)
         sim::setTemperature(port, TOO_HOT, OVERHEATED);
         EXPECT_EQ(port->link, sim::LinkState::Down);
         EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OVERHEATED);
+        for (const uint32_t mode : {KDL_BOARD_EXCLUSIVE, KDL_BOARD_ONLINE})  // the two steps of a restart
+            EXPECT_EQ(SetBrdEnv(port->board, mode), KDL_FAILED);
         sim::setLink(port, sim::LinkState::Unplugged);
         sim::setLink(port, sim::LinkState::Up);
         EXPECT_EQ(port->link, sim::LinkState::Down) << "the link must stay down when the cable is plugged in";

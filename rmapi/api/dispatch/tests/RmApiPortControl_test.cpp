@@ -366,6 +366,18 @@ TEST_F(PortControl, ReportsFailedReset)
         EXPECT_EQ(isOnline, status == RM_STATUS_OK);
     }
 
+    // Both adapters have stopped because they are too hot. When they have cooled down, a reset succeeds again.
+    constexpr bool OVERHEATED = true;
+    constexpr int TOO_HOT = 110, NORMAL = 45;  // degrees Celsius
+    for (sim::Port* each : {&port, &sli3Port}) {
+        SCOPED_TRACE((*each)->model);
+        sim::setTemperature(*each, TOO_HOT, OVERHEATED);
+        EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(*each)), RM_STATUS_ERROR_LIBKDL);
+        sim::setTemperature(*each, NORMAL, !OVERHEATED);
+        EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(*each)), RM_STATUS_OK);
+        EXPECT_EQ((*each)->link, sim::LinkState::Up);
+    }
+
     // Another operation holds the port.
     {
         const AdapterLock otherOperation(port->board);
