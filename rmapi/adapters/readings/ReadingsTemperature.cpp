@@ -9,8 +9,13 @@
 
 static bool hasTemperatureSensor(int board)
 {
-    const uint32_t family = AdapterFamily(board);
-    return isPellixBoard(family) || isSilvarBoard(family) || isDirezovFCBoard(family) || isZevudeBoard(family);
+    const ReadResult<uint32_t> family = getOrReadAdapterFamily(board);
+    if (!family && family.status != RM_STATUS_ERROR_HBA_OVERHEAT)
+        return false;
+    // If an SLI-3 adapter was already too hot when this process started, its family cannot be read. But the device id
+    // also shows whether the adapter has a sensor.
+    const uint32_t code = family ? *family : getBoardPciInfo(board).device;
+    return isPellixBoard(code) || isSilvarBoard(code) || isDirezovFCBoard(code) || isZevudeBoard(code);
 }
 
 RM_STATUS GetBoardTemp(int board, uint32_t* temperature)

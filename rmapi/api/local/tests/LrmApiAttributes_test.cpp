@@ -151,6 +151,18 @@ TEST_F(LocalAttributes, CanBeReadFromAnOverheatedAdapter)
     EXPECT_EQ(getNumber(HBATemperature), UNKNOWN_TEMPERATURE);
     EXPECT_EQ(readBlock(RM_GetDiscoveryAttributes, wwpnOf(port)), RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(getNumber(FamilyCode), DIREZOV_G6);
+
+    // The library starts while older adapters are too hot. So it cannot read their families. Only the first of these
+    // adapters has a temperature sensor.
+    const std::pair<uint16_t, RM_STATUS> OLDER_ADAPTERS[] = {{PELLIX, RM_STATUS_ERROR_HBA_OVERHEAT},
+                                                             {CASKEL, RM_STATUS_OK}};
+    for (const auto& [kind, status] : OLDER_ADAPTERS)
+        sim::setTemperature(this->port(kind), HOT, OVERHEATED);
+    initializeLocalAdapters();
+    for (const auto& [kind, status] : OLDER_ADAPTERS) {
+        SCOPED_TRACE(this->port(kind)->model);
+        EXPECT_EQ(readBlock(RM_GetHBAAttributes, wwpnOf(this->port(kind))), status);
+    }
 }
 
 TEST_F(LocalAttributes, ContainNoCountsAfterTheStatisticsAreReset)
