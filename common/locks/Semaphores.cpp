@@ -159,8 +159,20 @@ static constexpr uint8_t NO_MARKS = 0;
 static void changeCrashRecoveryMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 {
     std::lock_guard lock(gTable.mutex);
-    if (SemaphoreHold* hold = gTable.findSemaphoreHold(board))
-        hold->setCrashRecoveryMarks((hold->readCrashRecoveryMarks().value_or(0) | marksToSet) & ~marksToClear);
+    const auto changeMarks = [](int changedBoard, uint8_t set, uint8_t clear) {
+        if (SemaphoreHold* hold = gTable.findSemaphoreHold(changedBoard))
+            hold->setCrashRecoveryMarks((hold->readCrashRecoveryMarks().value_or(0) | set) & ~clear);
+    };
+    changeMarks(board, marksToSet, marksToClear);
+
+    // Maintenance mode of the FCoE chip takes all ports of the adapter out of service. So mark all of them: then this
+    // mode ends when the next process acquires any of these ports.
+    const auto port = std::ranges::find(gTable.ports, board, &Port::board);
+    if (port == gTable.ports.end() || !((marksToSet | marksToClear) & IN_CHIP_MAINTENANCE))
+        return;
+    for (const Port& other : gTable.ports)
+        if (other.serialNumber == port->serialNumber)
+            changeMarks(other.board, marksToSet & IN_CHIP_MAINTENANCE, marksToClear & IN_CHIP_MAINTENANCE);
 }
 
 void addCrashRecoveryMarks(int board, uint8_t marks)

@@ -10,7 +10,7 @@
 enum RecoveryMark : uint8_t {
     IN_DUMP_ENVIRONMENT = 0x01,
     IN_LOOPBACK = 0x02,
-    IN_CHIP_MAINTENANCE = 0x04,
+    IN_CHIP_MAINTENANCE = 0x04,  // stored for all ports of the adapter that the process holds
     IN_EXCLUSIVE_ACCESS = 0x08,
     // A link test is running. It does not hold the semaphore of the port, but a separate lock (see
     // SlotLock::FIRST_LINK_TEST_SLOT).

@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "RmAttributes.h"
+#include "RmChip.h"
 #include "RmLibrary.h"
 #include "common/locks/SemaphoresHolders.h"
 #include "common/locks/SemaphoresMarks.h"
@@ -37,6 +38,12 @@ void runLoopbackTest(HBA_NAME port)
 void writeDump(HBA_NAME port)
 {
     RM_GenerateDump(LOCAL_HOST, port);
+}
+
+void readChipParameters(HBA_NAME port)
+{
+    ZozoviParams params;
+    RM_GetZozoviParams(LOCAL_HOST, port, &params);
 }
 
 void readCounters(HBA_NAME port)
@@ -157,6 +164,20 @@ TEST_F(PortRecovery, BringsPortBackWhenNextProcessAcquiresIt)
         runNextHolder(port);
         EXPECT_EQ(sim::callCount(port->board), 0u) << "the port is already back in service";
     }
+}
+
+TEST_F(PortRecovery, EndsMaintenanceModeOfTheChipThroughTheOtherPort)
+{
+    // The chip needs maintenance mode to read the settings of a port without a link. This takes both ports of the
+    // adapter out of service. The process is killed before the command that ends this mode.
+    const sim::Port &withoutLink = port(TAMREL), &other = port(TAMREL, 1);
+    setLinkDown(withoutLink);
+    killDuring(withoutLink, readChipParameters, {.call = sim::CHIP_CALL, .command = CHANGE_CHIP_MODE, .skip = 1});
+    EXPECT_FALSE(isInService(other));
+
+    // RmChip.h promises that RM_GetPortAttributes() for either port ends maintenance mode.
+    runNextHolder(other, NO_FAULT, readAttributes);
+    EXPECT_TRUE(isInService(other));
 }
 
 TEST_F(PortRecovery, SucceedsInThirdProcessIfFirstTwoAreKilled)
