@@ -11,12 +11,12 @@
  *   Channel network. With FPMA, the forwarder assigns the MAC address of the port; with SPMA, the port has its own.
  * - The chip usually runs the operational image of its firmware. The golden image serves to repair it.
  *
- * If a port has no link, the functions for settings put the chip into maintenance mode while they read or write them,
- * and then always into normal mode. In maintenance mode, both ports of the adapter are out of service.
+ * If a port has no link, the functions for settings put the chip into maintenance mode while they read or write them.
+ * This takes both ports of the adapter out of service. If the call fails, or if the program is killed during the call,
+ * both can stay out of service. Then call RM_GetPortAttributes() for one of them, which brings both back.
  *
- * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * Most settings belong to one port. But FcoeFormat, the PFC flag and the priority groups apply to both ports.
+ * A port of this host is found by its WWPN alone, whatever `host` is.
  *
  * The records for DCB and FIP are declared in RmCna.h.
  *
@@ -58,12 +58,13 @@
 #define ZOZOVI_FW_GOLDEN 0xABCD0002u
 #define ZOZOVI_FW_DIAGNOSTIC 0xABCD0003u
 
-/* Parameters of the chip and of one port. Fields with "Current" in their name hold the values that are in force. The
- * fields that begin with "Config" hold the stored values.
+/* Parameters of the chip and of one port. The fields that begin with "Config" hold the stored values. Fields with
+ * "Current" in their name hold the values that are in force. These come from the switch if DcxPresent is 1. Otherwise,
+ * the chip decides when it begins to use a stored value.
  *
  * FwVersion is the version of the firmware, with one byte for each part. It has two forms, in which letters are ASCII
- * codes: 0x01026103 is version 1.2a3, and 0x6E010203 is version n1.2.3. If the highest byte is 0, the firmware belongs
- * to the first generation. */
+ * codes: 0x01026103 is version 1.2a3, and 0x6E010203 is version n1.2.3. The golden image has a version of its own, so
+ * check FwType before you compare versions. If the highest byte is 0, the firmware belongs to the first generation. */
 typedef struct ZozoviParams {
     uint32_t FwVersion;
     uint32_t ResetStatus;         /* the meaning of the values is not known */
@@ -133,7 +134,7 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it. This does not change ZOZOVI_PAUSE_TYPE.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameter` is unknown;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if `parameter` is ZOZOVI_PFC_FLAG, and the firmware of the chip is too old;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED for ZOZOVI_PFC_FLAG if the firmware is too old or does not reply. Try again;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
@@ -163,7 +164,7 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
  * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. Ignore `DcbxMode`, unless
  *        the documentation of the adapter explains its values to you. The caller need not set any field.
  * @return RM_STATUS_OK if the settings have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old or does not reply. Try again once;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if the pointer to the record is null;
@@ -189,7 +190,7 @@ RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params
  *        groups. In both records, `PgBitMap` contains the priorities of each group as a bitmap (bit n stands for
  *        priority n), and `PgBandwidth` the share of each group in percent.
  * @return RM_STATUS_OK if the groups have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old or does not reply. Try again once;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
@@ -200,8 +201,7 @@ RM_API RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* i
 RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
 
 /**
- * Changes the priority groups of the FCoE chip, which some Fibre Channel adapters have. A priority group is a set of
- * Ethernet priorities that share a part of the bandwidth.
+ * Changes the priority groups of the FCoE chip, which some Fibre Channel adapters have, for both ports of the adapter.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -211,7 +211,7 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
  *        priority into exactly one group, because the call does not check this completely.
  * @return RM_STATUS_OK if the groups have been changed;
  *         RM_STATUS_ERROR_INVALID_ARG if `groups` is null or not valid;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old or does not reply. Try again once;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
@@ -235,7 +235,7 @@ RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
  * @param params Receives the settings. The caller need not set any field. If `FipMode` is 0, FIP is off, and `off`
  *        contains the other settings. If `FipMode` is 1, FIP is on, and `on` contains the other settings.
  * @return RM_STATUS_OK if the settings have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old or does not reply. Try again once;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
@@ -246,19 +246,19 @@ RM_API RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_P
 RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 
 /**
- * Changes the FIP settings of a port whose adapter has an FCoE chip. With FIP, a port searches for the forwarders that
- * connect it to the Fibre Channel network.
+ * Changes the FIP settings of a port whose adapter has an FCoE chip. RM_GetFcoeFipParams() explains FIP.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present ones with RM_GetFcoeFipParams() first.
  *        - To switch FIP off, set `FipMode` to 0, `off.FcMap` to the FC-MAP value of the network, which is usually
  *          0x0EFC00, and `off.value` to the VLAN ID for FCoE.
- *        - To switch FIP on, set `FipMode` to 1, and fill `on`. `on.supportedAddressing` says who can assign the MAC
+ *        - To switch FIP on, set `FipMode` to 1, and fill `on`. `on.SwitchName` and `on.FabricName` are the WWNs of the
+ *          switch and of the fabric that the port should use. `on.supportedAddressing` says who can assign the MAC
  *          address for FCoE: 1 for the host, 2 for the switch, 3 for both. `on.preferredAddressing` says who should
- *          assign it if both can: 1 or 2. If you have no present values, pass 0 in both fields, which means the switch.
+ *          assign it if both can: 1 or 2. In both fields, 0 means the switch. `on.value` has no effect.
  * @return RM_STATUS_OK if the settings have been changed;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old or does not reply. Try again once;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).
@@ -286,7 +286,7 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null, or if the capacity is outside its limits;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old or does not reply. Try again once;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the port is busy or the chip reports a failure. Try again later;
  *         or a common failure (see RmHost.h).

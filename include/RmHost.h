@@ -103,8 +103,8 @@
  * - RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_MAILBOX_TIMEOUT: the adapter has not finished a command in
  *   time.
  * - RM_STATUS_ERROR_MAILBOX_FAILED: the adapter or its driver could not carry out a command.
- * - RM_STATUS_ERROR_NOT_FOUND or RM_STATUS_ERROR_WWN_FORMAT: the port could not be opened, although
- *   RM_GetAllNodeAddr() lists it. Try again later. The WWPN is valid, although the text of the code denies it.
+ * - RM_STATUS_ERROR_NOT_FOUND, RM_STATUS_ERROR_WWN_FORMAT or RM_STATUS_ERROR_INVALID_HANDLE: the port could not be
+ *   opened, although RM_GetAllNodeAddr() lists it. Try again later. The WWPN is valid, whatever the code's text says.
  *
  * An argument is not valid:
  * - RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_NULL_BUFFER: a pointer that the function needs is null.
