@@ -1,11 +1,28 @@
 #include "simulation/adapters/FcoeChip.h"
 
+#include <mutex>
 #include <numeric>
 
 #include "common/Bytes.h"
 #include "simulation/adapters/Adapter.h"
+#include "simulation/adapters/Control.h"
 
 namespace sim {
+
+// The chip does not store its mode, so it starts in normal mode after a loss of power.
+static void endMaintenanceAfterPowerLoss(Port& port, Change change)
+{
+    if (change != Change::PowerOn || !hasFcoeChip(port))
+        return;
+    const std::lock_guard lock(firstPortOfAdapter(port));
+    getFcoeChip(port).isInMaintenance = false;
+}
+static const OnChange onChange(endMaintenanceAfterPowerLoss);
+
+bool hasFcoeChip(const Port& port)
+{
+    return port->deviceId == 0xFE05 || port->deviceId == 0xFED5;
+}
 
 FcoeChip& getFcoeChip(const Port& port)
 {

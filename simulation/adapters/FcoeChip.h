@@ -47,6 +47,8 @@ struct FcoeChip {
     uint32_t memory[2048];
 };
 
+// Returns whether the port belongs to a Tamrel adapter. Only these adapters have an FCoE chip.
+bool hasFcoeChip(const Port& port);
 // Returns the chip of the port's adapter. The first call creates the chip. Hold the lock of the adapter's first port
 // while you use the chip.
 FcoeChip& getFcoeChip(const Port& port);

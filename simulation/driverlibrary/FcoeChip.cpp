@@ -294,8 +294,8 @@ ChipStatus readChipSettings(Exchange& exchange)
     exchange.add({1, 0});
     // These constants are the settings in use: pause types, pause priorities, FCoE priorities and port types of both
     // channels.
-    exchange.add({0x21, 0x22, 0x20, 0x40, 5, 6, 0x31, 0x32});
-    constexpr uint32_t FORMAT_IN_USE = 0x41, SUPPORTED_FORMATS = 0x3;
+    exchange.add({1, 2, 0x20, 0x40, 5, 6, 2, 1});
+    constexpr uint32_t FORMAT_IN_USE = 2, SUPPORTED_FORMATS = 0x3;
     return exchange.add({exchange.chip.frameFormat, FORMAT_IN_USE, SUPPORTED_FORMATS});
 }
 
@@ -582,9 +582,7 @@ ChipStatus runChipCommand(Exchange& exchange)
 // Before the call, `length` is the size of the response buffer. Afterwards, it is the length of the response.
 int replyToChipCommand(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
 {
-    // Only Tamrel adapters have an FCoE chip. These are their PCI device ids.
-    const bool hasFcoeChip = port->deviceId == 0xFE05 || port->deviceId == 0xFED5;
-    if (!hasFcoeChip)
+    if (!hasFcoeChip(port))
         return KDL_NOT_SUPPORTED;
     const Port& adapter = firstPortOfAdapter(port);
     const std::lock_guard lock(adapter);

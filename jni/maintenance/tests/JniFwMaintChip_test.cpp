@@ -75,8 +75,8 @@ TEST_F(Chip, SetsAndReadsParameters)
     // Java receives the version of the chip, a flag, and the current and the new value of each parameter. The simulated
     // chip does not change the current values.
     constexpr int VERSION_LETTER = 'a', TAKES_SETTINGS_FROM_SWITCH = 1;
-    constexpr int CURRENT_PAUSE_TYPE = 0x21, CURRENT_PAUSE_PRIORITIES = 0x20, CURRENT_FCOE_PRIORITY = 5,
-                  CURRENT_PORT_TYPE = 0x31;
+    constexpr int CURRENT_PAUSE_TYPE = 1, CURRENT_PAUSE_PRIORITIES = 0x20, CURRENT_FCOE_PRIORITY = 5,
+                  CURRENT_PORT_TYPE = 2;
     // clang-format off
     EXPECT_EQ(readParams().lastArguments("SetCeeInfo"),
               (JavaList{4, 1, 2, VERSION_LETTER,  // version 4.1a2

@@ -148,7 +148,7 @@ TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
          "Current\n"
          " Port: 0\n"
          "  FcoeCos     = 00000005\n"
-         "  PauseType   = 00000021\n"
+         "  PauseType   = 00000001\n"
          "  Priority    = 00000020\n"},
         {{GET_CONFIGURATION},
          31,

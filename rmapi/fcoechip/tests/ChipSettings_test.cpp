@@ -157,11 +157,11 @@ void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
         .ConfigFCoEPriority = 3,
         .ConfigUifPortType = 1,
         .FcoeFormat = newValueOf(ZOZOVI_FCOE_FORMAT),
-        .CurrentPauseType = 0x21,
+        .CurrentPauseType = 1,
         .CurrentPPPPriority = 0x20,
         .CurrentFCoEPriority = 5,
-        .CurrentUifPortType = 0x31,
-        .FcoeFormatCurrent = 0x41,
+        .CurrentUifPortType = 2,
+        .FcoeFormatCurrent = 2,
     };
     EXPECT_EQ(listFields(params), listFields(expected));
 
@@ -176,10 +176,10 @@ void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     expected.ConfigPPPPriority = newValueOf(ZOZOVI_PPP_PRIORITY);
     expected.ConfigFCoEPriority = newValueOf(ZOZOVI_FCOE_PRIORITY);
     expected.ConfigUifPortType = newValueOf(ZOZOVI_PORT_TYPE);
-    expected.CurrentPauseType = 0x22;
+    expected.CurrentPauseType = 2;
     expected.CurrentPPPPriority = 0x40;
     expected.CurrentFCoEPriority = 6;
-    expected.CurrentUifPortType = 0x32;
+    expected.CurrentUifPortType = 1;
     EXPECT_EQ(listFields(params), listFields(expected));
 
     // The PFC flag is in another record, and both ports share it. It has only one byte, so it receives the low byte of

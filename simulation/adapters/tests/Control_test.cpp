@@ -1,6 +1,7 @@
 // CTest runs this file on a simulated host.
 #include "simulation/adapters/Control.h"
 
+#include "simulation/adapters/FcoeChip.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/Processes.h"
@@ -35,6 +36,14 @@ TEST_F(Control, RebootBringsUpLinksThatMayComeUp)
     EXPECT_EQ(overheated->link, sim::LinkState::Up);
     EXPECT_EQ(keptDown->link, sim::LinkState::Down);
     EXPECT_EQ(unplugged->link, sim::LinkState::Unplugged);
+}
+
+TEST_F(Control, ColdRebootEndsMaintenanceModeOfTheFcoeChip)
+{
+    sim::FcoeChip& chip = sim::getFcoeChip(port(TAMREL));
+    chip.isInMaintenance = true;
+    EXPECT_EQ(runAdapterctl("reboot cold"), 0);
+    EXPECT_FALSE(chip.isInMaintenance);
 }
 
 TEST_F(Control, AdapterctlChangesPortsAndRejectsWrongArguments)
