@@ -47,7 +47,8 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * out of service has no link, so the disks behind it cannot be reached. No function checks whether the host needs them.
  *
  * On a converged adapter, the NIC, iSCSI and FCoE ports with the same physical port (see CnaHbaAttr559 in
- * RmAttributes.h) go out of service together, even if the host boots through the FCoE port.
+ * RmAttributes.h) go out of service together, even if the host boots through the FCoE port, or through a NIC port whose
+ * PciFunctionNumber is above 1. So first check the attribute BootBiosState of all these ports.
  *
  * To take a Fibre Channel port out of service, call this function and then RM_ResetHBA(). Until this reset or a restart
  * of the host, the port continues to work, and a lost link can return. To put a port back into service, this call is
@@ -61,10 +62,10 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  *        - PARAM_AFTER_RESET: call RM_ResetHBA().
  *        - 0: the port already had this setting. If an earlier call required a reset, it is still necessary.
  * @return RM_STATUS_OK if the port has the new setting;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support the setting;
- *         RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting. If the host does not need this port to boot,
- *         disable booting first: with RM_SetBootBiosState(), or with RM_SetNetbootParams() for a NIC port (see
- *         RmServices.h). To undo this, enable both again;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED (RM_STATUS_ERROR for an FCoE port of this host) if this is not supported;
+ *         RM_STATUS_ERROR_BOOT_ENABLED if the port, or another one with the same physical port, is enabled for booting.
+ *         If the host does not need it to boot, disable booting first: with RM_SetBootBiosState(), or on a converged
+ *         adapter with RM_SetNetbootParams() for the NIC port (see RmServices.h). To undo this, enable both again;
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the
  *         change, and the port does not have the new setting. Try again;
