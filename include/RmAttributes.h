@@ -32,7 +32,6 @@ enum RM_AttributeType {
  * Of a host:
  * - ServerRepositoryDir and ServerRepositoryDirCopy both contain the path of the directory for firmware files.
  * - ServerOsType is 0x40000 for Linux. RemoteManagerVersion is the version of this software on the host.
- * - The meaning of ServerAttr263 is not known.
  *
  * Of an adapter:
  * - Two ports of a host belong to the same adapter if they have the same SerialNumber and the same PciBusNumber, and
@@ -74,8 +73,8 @@ enum RM_AttributeType {
  *   defines the values.
  * - PortSpeedText is the speed of the link, for example "10 Gbit/sec". MinBandwidthText and MaxBandwidthText say how
  *   much of it the port has at least and at most. Only ports of converged adapters have these texts.
- * - PortFcId is the Fibre Channel address of the port. To find the cable's other end, search for this address or the
- *   WWPN in the list of logins that the switch shows. PortMaxFrameSize is in bytes.
+ * - PortFcId is the Fibre Channel address of the port. Its bits 16 to 23 are the domain ID of the switch. To find the
+ *   cable's other end, search the logins of this switch for the address or the WWPN. PortMaxFrameSize is in bytes.
  * - PfcThrottleState says whether the transmit throttle for priority flow control (PFC) is enabled: 1 no, 2 yes. Only
  *   FCoE ports have it. The adapter defines how the throttle limits the traffic.
  * - SriovState, IscsiBootBiosState, VepaState and FecEnabled are 0 if the feature is disabled, and 1 if it is enabled.
@@ -84,7 +83,6 @@ enum RM_AttributeType {
  * Of the statistics:
  * - TxWords and RxWords count words of 4 bytes, and TxKBCount and RxKBCount the same data in units of 1024 bytes.
  * - ActiveRPIs and ActiveXRIs are not sums: they are the present numbers of logins and of exchanges.
- * - The meaning of LinkStatusCount84, LinkStatusCount88, and of those that begin with "Fec", is not known.
  *
  * Attributes whose names begin with "Cna" or "Nic" and end with a number belong to converged adapters. Their management
  * service defines the meaning. */
@@ -345,7 +343,7 @@ RM_API_DATA const uint16_t PortAttrIDs[50];
 RM_API_DATA const uint16_t PortStatisticIDs[34];
 
 /* The capabilities of a port. Each entry is X(constant, number, name). A capability can have these values:
- * - 0 if the port does not have it, 1 if the port has it.
+ * - 0 if the port does not have it, 1 if the port has it. The function that uses it can still be unsupported.
  * - 2 if the port has it, but in another form than most ports. For example, FEATURE_PCIREGS is 2 if only the
  *   conventional PCI registers can be read.
  * - A number of functions, if the name of the constant ends with _COUNT.
@@ -489,7 +487,7 @@ enum RM_FunctionTypeValue {
 /* Values of the attribute PortState for a port that RM_SetPortEnabled() has taken out of service. The change is
  * complete only after a reset of the port or a restart of the host.
  *
- * For other ports, the attribute has one of these values (see HbaApi.h):
+ * For other ports, the attribute has one of these values (see HbaApi.h). FCoE ports of this host can lack it:
  * - HBA_PORTSTATE_ONLINE (2): the link is up, and the port is in service.
  * - HBA_PORTSTATE_LINKDOWN (6): the port has no link. Its cable is unplugged, the other end is off, or a D_Port test is
  *   running.

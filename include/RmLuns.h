@@ -3,7 +3,7 @@
  * Masks and priorities of the LUNs behind a port.
  *
  * A mask hides a LUN from the operating system of the port's host. Only some remote hosts support masks. Their ports
- * have the bit 0x2 in the attribute DriverFeatureList (see RmAttributes.h).
+ * have the bit 0x2 in the attribute DriverFeatureList (see RmAttributes.h). Ignore FEATURE_LUNMASKING.
  *
  * LUNs with priority are served by the driver before all others. This is also called OAS (optimised access storage).
  * For ports that support it, RM_GetHBAFeature() reads 1 for FEATURE_OAS_SUPPORTED. If it also reads 1 for

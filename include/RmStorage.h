@@ -151,7 +151,7 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
  * Lists the SCSI targets that a port has found. A target is the port of a storage device. The list can also contain
  * targets that the port does not reach, for example bound targets. RM_ScsiReportLUNs() fails for such a target.
  *
- * While the port has no link, the list can be empty. So first read the attribute PortState (see RmAttributes.h).
+ * If the list is empty, the port may have no link: check the attribute PortState (see RmAttributes.h).
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
