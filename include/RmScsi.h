@@ -33,8 +33,9 @@ static_assert(offsetof(RM_FcpTargetMapping, entries) == 8, "a caller's format");
  * Lists the LUNs behind a port, with the SCSI addresses that the operating system has given them. While the port has no
  * link, the list can be empty: check the attribute PortState (see RmAttributes.h).
  *
- * Two LUNs can be the same disk, which the host reaches through two ports or targets. No function reads an identity of
- * the disk. On this host, compare the files /sys/block/NAME/device/wwid, for example with the NAME "sdc".
+ * Two LUNs can be the same disk, which the host reaches through two ports or targets. On this host, their files
+ * /sys/class/block/NAME/device/wwid are then equal, for example with the NAME "sdc". For LUNs of a remote host, compare
+ * the names that RM_getUdevDeviceName() reads (see RmMultipath.h).
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.

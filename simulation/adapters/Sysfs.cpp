@@ -222,8 +222,13 @@ void PortFiles::writeRemotePortFiles(const Target& target) const
         const fs::path unit = scsiTarget / lunName(target, lun);
         fs::create_directories(unit);
         writeAttribute(unit / "queue_depth", QUEUE_DEPTH);
-        if (lun.type == SCSI_DISK)
+        // The same LUN of the same storage system is the same disk, also through another port.
+        const auto storageSystem = static_cast<unsigned long long>(loadBe<uint64_t>(target.wwnn));
+        writeAttribute(unit / "wwid", formatText("naa.%016llx%08x", storageSystem, lun.number));
+        if (lun.type == SCSI_DISK) {
             createSysfsFolder(unit, "scsi_disk", lunName(target, lun));
+            createSysfsFolder(unit, "block", lun.deviceName);
+        }
     }
 }
 
@@ -259,7 +264,7 @@ void PortFiles::updateRemoteAndVirtualPortFiles() const
     if (removedPorts.empty())
         return;
     // Remove the links to the removed folders.
-    for (const char* className : {"fc_remote_ports", "scsi_disk", "fc_host", "scsi_host"}) {
+    for (const char* className : {"fc_remote_ports", "scsi_disk", "block", "fc_host", "scsi_host"}) {
         std::set<fs::path> brokenLinks;
         std::error_code ignoredError;
         for (const auto& link : fs::directory_iterator(CLASSES / className, ignoredError)) {

@@ -159,6 +159,27 @@ TEST_F(Sysfs, ContainsTheDisksOfAddedTargetsOnly)
     EXPECT_EQ(sim::luns(port, *sim::findTarget(port, target.wwpn))[0].number, 5u);
 }
 
+TEST_F(Sysfs, ShowsTheSameIdentityForADiskBehindTwoPorts)
+{
+    // Two ports of the host reach the same storage system, which has two disks, through different target ports.
+    const sim::Lun firstDisk{.number = 0, .blockSize = 512, .blocks = 100};
+    const sim::Lun secondDisk{.number = 300, .blockSize = 512, .blocks = 100};
+    const sim::Target targets[] = {{.wwpn = {0x51}, .wwnn = {0x54}}, {.wwpn = {0x52}, .wwnn = {0x54}}};
+    std::string identities[2][2];
+    for (const int i : {0, 1}) {
+        sim::Port& port = this->port(ZEVUDE, i);
+        ASSERT_TRUE(sim::addTarget(port, targets[i], {firstDisk, secondDisk}));
+        for (const int disk : {0, 1}) {
+            const std::string name = sim::luns(port, *sim::findTarget(port, targets[i].wwpn))[disk].deviceName;
+            identities[i][disk] = readLine("/sys/class/block/" + name + "/device/wwid");
+        }
+    }
+    EXPECT_NE(identities[0][0], "");
+    EXPECT_EQ(identities[0][0], identities[1][0]);
+    EXPECT_EQ(identities[0][1], identities[1][1]);
+    EXPECT_NE(identities[0][0], identities[0][1]);
+}
+
 TEST_F(Sysfs, ContainsTheTargetsOfTheScenarioAfterAReset)
 {
     sim::Port& port = this->port(DIREZOV_G6);
