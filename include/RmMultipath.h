@@ -17,7 +17,8 @@
  * them.
  *
  * The multipath driver identifies routes by their `routeId`, paths by their `pathId`, and devices by their
- * `validationId`.
+ * `validationId`. A `pathId` of the type MPL_ID_FC_PATH has only one byte for the LUN. So the lists of paths can omit
+ * LUNs above 255: RM_GetFcpTargetMapping() lists all LUNs.
  *
  * This host has no multipath driver, so most functions only work for remote hosts. No function of this header needs a
  * login with RM_AuthenticateUser(), unlike most changes on remote hosts.
@@ -610,7 +611,6 @@ static_assert(offsetof(_RM_MPL_PORT_LIST, entries) == 8 && sizeof(_RM_MPL_CFG_PA
  *        - 2: by SCSI addresses.
  *        - 3: by WWPNs.
  *        - 4: by WWPNs. RM_getUdevDeviceName() can also read the udev names of devices.
- *        - Any other number: its meaning is not documented.
  * @param version Receives the version as text, at most 128 characters. Ignore it if `enabled` is 0.
  * @return RM_STATUS_OK if both have been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, which has no multipath driver. `enabled` is

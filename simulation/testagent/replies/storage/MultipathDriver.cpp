@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 
+#include "common/FormattedText.h"
 #include "common/HexText.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testagent/Orders.h"
@@ -101,18 +102,28 @@ static Identifier createPathIdentifier(uint32_t type, const sim::Port& port, con
     return createIdentifier(FC_PATH, value);
 }
 
+static std::string formatScsiAddress(const sim::Port& port, const sim::Target& target, uint32_t lun)
+{
+    return std::to_string(port->scsiHost) + ":0:" + std::to_string(target.scsiId) + ":" + std::to_string(lun);
+}
+
+// Returns the same name for all paths to a disk.
+static std::string formatUdevName(const sim::Target& target, uint32_t lun)
+{
+    return "/dev/disk/by-id/scsi-" + hexText(target.wwnn, sizeof target.wwnn) + formatText("%02x", lun);
+}
+
 static void addPath(Driver& driver, const sim::Port& port, const sim::Target& target, uint32_t lun)
 {
     constexpr uint32_t WORKING = 1;
     Bytes device(target.wwnn, target.wwnn + 8);
     appendNumber(device, lun, sizeof(uint8_t));
-    Path path{
-        .id = createPathIdentifier(driver.type, port, target, lun),
-        .device = createIdentifier(NAME, device),
-        .number = uint32_t(driver.paths.size()),
-        .address = std::to_string(port->scsiHost) + ":0:" + std::to_string(target.scsiId) + ":" + std::to_string(lun),
-        .udevName = "/dev/disk/by-id/scsi-" + hexText(device.data(), device.size()),
-        .status = {WORKING}};
+    Path path{.id = createPathIdentifier(driver.type, port, target, lun),
+              .device = createIdentifier(NAME, device),
+              .number = uint32_t(driver.paths.size()),
+              .address = formatScsiAddress(port, target, lun),
+              .udevName = formatUdevName(target, lun),
+              .status = {WORKING}};
     // The counters have invented values, which are different for each path.
     for (uint32_t i = 1; i < std::size(path.status); ++i)
         path.status[i] = 100 * (path.number + 1) + i;
@@ -134,9 +145,13 @@ static Driver createMultipathDriver()
         sim::Port& port = store->port(i);
         const std::lock_guard lock(port);
         for (const sim::Target& target : sim::targets(port))
-            for (const sim::Lun& lun : sim::luns(port, target))
-                if (port->board >= 0 && !lun.isNamespace && lun.number <= MAX_LUN)
+            for (const sim::Lun& lun : sim::luns(port, target)) {
+                if (port->board < 0 || lun.isNamespace)
+                    continue;
+                driver.udevNames[formatScsiAddress(port, target, lun.number)] = formatUdevName(target, lun.number);
+                if (lun.number <= MAX_LUN)
                     addPath(driver, port, target, lun.number);
+            }
     }
     for (Path& path : driver.paths)
         if (path.number < board0->getNumericSetting("multipath.shared-paths"))

@@ -2,7 +2,7 @@
 // remote hosts, so the agent cannot read these data through the library.
 //
 // Paths to the same LUN of the same target node lead to the same device. When the driver starts, all paths are free.
-// Only LUNs up to 255 have paths.
+// Only LUNs up to 255 have paths, but all LUNs have udev names.
 //
 // Tests can change two settings of board 0:
 // - "multipath.type" is the type of the driver, normally 4. A driver of type 2 identifies paths by their SCSI address,
@@ -59,6 +59,7 @@ struct Path {
 struct Driver {
     uint32_t type;
     std::vector<Path> paths;
+    std::map<std::string, std::string> udevNames;  // the udev name of each LUN, by its address "host:bus:target:LUN"
     std::list<Route> routes;
     // The parameters "hbeat-interval" and "hbeat-fail". The simulation only stores them.
     uint32_t heartbeat[2] = {10, 3};

@@ -78,14 +78,15 @@ const Handler name(0x1A8, replyPortName);
 void replyUdevName(const Request& request, Reply& reply)
 {
     const Bytes address = copyPartAndPad(readByteSwappedWords(request, 8, 32), 0, std::min(request.number(4), 32u));
-    const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
-    if (path == driver().paths.end())
+    const auto found = driver().udevNames.find(std::string(address.begin(), address.end()));
+    if (found == driver().udevNames.end())
         return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
     // The size of the text must be a multiple of 4, because writeByteSwappedWords() reverses whole words.
+    const std::string& udevName = found->second;
     Bytes text;
-    appendTextOfWidth(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
+    appendTextOfWidth(text, udevName, (udevName.size() + 3) / 4 * 4);
     reply.writeNumber(4, RM_STATUS_OK);
-    reply.writeNumber(8, uint32_t(path->udevName.size()));
+    reply.writeNumber(8, uint32_t(udevName.size()));
     writeByteSwappedWords(reply, 12, text);
 }
 const Handler udevName(0x1A9, replyUdevName);
