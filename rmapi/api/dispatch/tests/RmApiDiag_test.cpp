@@ -4,6 +4,7 @@
 #include "common/HexText.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/testing/ConvergedNames.h"
 #include "simulation/testing/TestAgent.h"
 
 namespace {
@@ -149,4 +150,33 @@ TEST_F(RemoteDiagnostics, RestoreLinkAfterDPortTest)
     // After the D-Port test, the port reaches its targets again.
     ASSERT_EQ(RM_DiagRunFTR(host, port, getTargetWwpn(this->port(DIREZOV_G6), 0), &handle), RM_STATUS_OK);
     EXPECT_EQ(waitForRemoteResults(port).DiagStatus, RM_DIAG_STATUS_OK);
+}
+
+TEST_F(RemoteDiagnostics, RunLoopbacksOfConvergedAdapters)
+{
+    // The management agent of a host with converged adapters runs these tests, also on the FCoE port.
+    const sim::TestAgent convergedHost{"rm-diag=10.73.0.3", "", "converged.scn"};
+    constexpr uint32_t CYCLES = 3;
+    rm_diag_results results{};
+    const auto start = [&](HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, Duration duration) {
+        return RM_DiagLoopBackTestV3(convergedHost.host(), port, type, cycles, CONTINUE_ON_ERROR, &handle, duration,
+                                     DEFAULT_PATTERN);
+    };
+    for (const HBA_NAME port : {FIRST_NIC, FCOE_FUNCTION}) {
+        SCOPED_TRACE(port == FIRST_NIC ? "NIC" : "FCoE");
+        for (const RM_DIAG_LB_TYPE type : {RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC, RM_DIAG_LB_PHY}) {
+            ASSERT_EQ(start(port, type, CYCLES, FINITE), RM_STATUS_OK);
+            ASSERT_EQ(RM_DiagGetResults(convergedHost.host(), port, handle, &results), RM_STATUS_OK);
+            EXPECT_EQ(results.DiagState, RM_DIAG_STATE_COMPLETE);
+            EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
+            EXPECT_EQ(results.ComplCycles, CYCLES);
+        }
+        EXPECT_EQ(start(port, RM_DIAG_LB_INTERNAL, CYCLES, FINITE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
+        ASSERT_EQ(start(port, RM_DIAG_LB_MAC, RM_DIAG_UNTIL_CANCELED, INFINITE), RM_STATUS_OK);
+        EXPECT_EQ(RM_DiagGetResults(convergedHost.host(), port, handle, &results), RM_STATUS_ERROR_TEST_RUNNING);
+        EXPECT_EQ(RM_DiagCancelDiagnostic(convergedHost.host(), port, handle), RM_STATUS_OK);
+        EXPECT_EQ(RM_DiagGetResults(convergedHost.host(), port, handle, &results), RM_STATUS_OK);
+        EXPECT_EQ(results.DiagState, RM_DIAG_STATE_CANCELED);
+    }
 }
