@@ -21,12 +21,14 @@
  * example once a second. RM_DiagGetResultsDPort() and RM_DiagGetResultsFTR() replace it for two kinds of test.
  *
  * RM_GetHBAFeature() reads whether a port supports a test (see RmAttributes.h): FEATURE_POSTTEST, FEATURE_INTLOOP,
- * FEATURE_EXTLOOP, FEATURE_PCILOOP or FEATURE_ECHOTEST. Infinite tests also need FEATURE_INFINITETEST, and tests that
- * send your text FEATURE_PATTERNTEST. Whether a port supports a D_Port test is only known after the test.
+ * FEATURE_EXTLOOP, FEATURE_PCILOOP, FEATURE_ECHOTEST, FEATURE_CNA_DDRDMA_TEST, FEATURE_CNA_MACLOOP_TEST,
+ * FEATURE_CNA_PHYLOOP_TEST, FEATURE_MDIO_TEST or FEATURE_TDR_TEST. Check this first: some tests also start on a port
+ * that does not support them, and then fail as on a defective port. Infinite tests also need FEATURE_INFINITETEST, and
+ * tests that send your text FEATURE_PATTERNTEST. Whether a port supports a D_Port test is only known after the test.
  *
  * What the tests do to the disks behind the port:
  * - Loopback (also an internal one), power-on self test and D_Port test: the disks cannot be reached until the test has
- *   finished. Test such a port only if its disks are not in use, or can be reached through another port.
+ *   finished. Test such a port only if its disks (see RM_GetFcpTargetMapping()) are unused, or have another path.
  * - PCI loopback, echo and trace route: the disks can be used as before.
  *
  * While a test runs, other functions for the port can fail: after 3 seconds with RM_STATUS_ERROR_HBA_BUSY, or at once
@@ -146,8 +148,7 @@ static_assert(sizeof(rm_diag_results) == 48, "travels between hosts");
 #define RM_DIAG_UNTIL_CANCELED 0xFFFFFFFFu /* a number of cycles: the test runs until it is canceled */
 #define RM_DIAG_PATTERN_SIZE 8
 
-/* The types of loopback. Fibre Channel ports support the first two. NIC ports of converged adapters support all except
- * RM_DIAG_LB_INTERNAL. */
+/* The types of loopback. RM_DiagLoopBackTestV3() says which ports support them. */
 typedef uint32_t RM_DIAG_LB_TYPE;
 enum {
     RM_DIAG_LB_EXTERNAL, /* through a loopback plug in the port */
@@ -676,7 +677,8 @@ RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* h
  * Reads the progress or the result of a test.
  *
  * The test has passed if `DiagState` in the record is RM_DIAG_STATE_COMPLETE, and `DiagStatus` is RM_DIAG_STATUS_OK.
- * The status code that the call returns does not say whether the test has passed.
+ * The status code that the call returns does not say whether the test has passed. RM_DiagGetResults() does not show the
+ * result of a D_Port test: call RM_DiagGetResultsDPort() instead.
  *
  * For a port of this host, the call returns at once. If a remote host does not reply, the call can take 5 minutes.
  *
@@ -731,9 +733,8 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
 /**
  * Reads the result of a D_Port test. When the test has finished, the call also puts the link back into service.
  *
- * Call the function again, for example once a second, while it returns RM_STATUS_ERROR_TEST_RUNNING. Until the test has
- * ended, with or without an error, the disks behind the port cannot be reached. One call can take more than a minute,
- * and 5 minutes if a remote host does not reply.
+ * Call the function again, for example once a second, while it returns RM_STATUS_ERROR_TEST_RUNNING. One call can take
+ * more than a minute, and 5 minutes if a remote host does not reply.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -761,8 +762,7 @@ RM_API RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t h
  * RM_DiagGetResultsDPort().
  *
  * @param handle The handle from LRM_DiagDPortTest().
- * @param results Receives the result, but only if the call returns RM_STATUS_OK. You need not set any field before the
- *        call.
+ * @param results Receives the result, but only if the call returns RM_STATUS_OK.
  */
 RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
 
