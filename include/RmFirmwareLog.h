@@ -26,9 +26,11 @@
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param enable 1 starts the capture, 0 stops it.
- * @param level To start a capture, the level of detail, from 0 (least) to 4 (most). The library also stores this level
- *        as the driver parameter ras-fwlog-level. A capture that is already running keeps its level. To stop a capture,
- *        pass 0.
+ * @param level To start a capture, the level of detail, from 0 (least) to 4 (most). A capture that is already running
+ *        keeps its level. To stop a capture, pass 0. The start also stores the level as the driver parameter
+ *        ras-fwlog-level, permanently and for all ports of the host. To undo this later, read the old value with
+ *        RM_GetDriverParamsGlobal() before the start, and set it again with RM_SetDriverParam() and the flags
+ *        SET_PARAM_GLOBAL | SET_PARAM_PERMANENT (see RmParams.h).
  * @return RM_STATUS_OK if the capture has been started or stopped;
  *         RM_STATUS_ERROR_INVALID_ARG if `enable` is larger than 1, or `level` is larger than 4;
  *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running. A remote host reports this
@@ -83,8 +85,6 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * fits into the buffer of the driver. If no capture was ever started, the file has no useful content. If the capture is
  * still running, it pauses while the call writes the file. If the call fails, use RM_GetFWLogConfig() to check that the
  * capture is running again.
- *
- * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
