@@ -114,11 +114,27 @@ void convertBindingToEntry(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& en
     memcpy(entry.FcpId.PortWWN.wwn, binding.wwpn, sizeof binding.wwpn);
 }
 
+// Checks that the entry contains the identifier of the target that its type requires, for example the port name.
+HBA_STATUS checkBindingHasTarget(const HBA_FCPBINDINGENTRY2& entry)
+{
+    constexpr HBA_WWN NO_NAME{};
+    const auto isMissing = [&](const HBA_WWN& name) { return memcmp(&name, &NO_NAME, sizeof name) == 0; };
+    if (entry.type == HBA_BIND_TO_WWPN && isMissing(entry.FcpId.PortWWN))
+        return HBA_STATUS_ERROR_TARGET_PORT_WWN;
+    if (entry.type == HBA_BIND_TO_WWNN && isMissing(entry.FcpId.NodeWWN))
+        return HBA_STATUS_ERROR_TARGET_NODE_WWN;
+    if (entry.type == HBA_BIND_TO_D_ID && entry.FcpId.FcId == 0)
+        return HBA_STATUS_ERROR_TARGET_FCID;
+    return HBA_STATUS_OK;
+}
+
 HBA_STATUS addPersistentBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
 {
     sim::Binding binding;
     if (!convertToBinding(entry, binding))
         return HBA_STATUS_ERROR_NOT_SUPPORTED;
+    if (const HBA_STATUS failed = checkBindingHasTarget(entry))
+        return failed;
     if (entry.ScsiId.ScsiBusNumber != 0)
         return HBA_STATUS_ERROR_LOCAL_BUS;
     if (entry.ScsiId.ScsiTargetNumber > LAST_SCSI_TARGET)

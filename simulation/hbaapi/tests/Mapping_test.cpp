@@ -125,6 +125,9 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     EXPECT_EQ(storeBinding(HBA_BIND_TO_D_ID, 10), HBA_STATUS{HBA_STATUS_OK});
     EXPECT_EQ(storeBinding(HBA_BIND_TO_WWPN, 1), HBA_STATUS{HBA_STATUS_ERROR});
 
+    // A binding by the node name needs a node name: the port name of the target is not enough.
+    EXPECT_EQ(storeBinding(HBA_BIND_TO_WWNN, 11), HBA_STATUS{HBA_STATUS_ERROR_TARGET_NODE_WWN});
+
     // The functions reject the name of a port that does not belong to the adapter.
     constexpr HBA_WWN UNKNOWN_PORT{};
     EXPECT_EQ(HBA_GetBindingCapability(m_handle, UNKNOWN_PORT, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);
