@@ -180,7 +180,7 @@ RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
  *   - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: it was not stored, because another target has the SCSI target number.
  *   - RM_STATUS_ERROR_SCSI_ID_BOUND: the running driver has refused it, because another target has the number.
  *   - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because the target has another number.
- *   - Any other code: it was refused for another reason, for example because the target has a stored binding. */
+ *   - Any other code: it has failed for another reason, for example because the target has a stored binding. */
 typedef RM_NodeInfo RM_BindingList;
 
 /* What RM_SetPersistentBinding() does with new bindings. Use one bit or both. */
@@ -221,7 +221,7 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  * @param mode BIND_STORED, BIND_NOW or both. BIND_STORED stores the bindings for the next time that the driver is
  *        loaded. BIND_NOW adds them to the running driver, which forgets them when it is unloaded. No call can remove
  *        them earlier. BIND_NOW only helps targets without a SCSI target number: all others keep their numbers. With
- *        both, a binding that the running driver refuses is stored nevertheless.
+ *        both, a binding that has failed can be stored nevertheless: check this with RM_GetPersistentBinding().
  * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. Set these
  *        fields of each entry, and all others to 0:
  *        - `Type`: NODE_BY_WWPN, NODE_BY_WWNN or NODE_BY_D_ID, preferably the method that RM_GetBindingSupport() reads.

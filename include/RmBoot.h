@@ -9,16 +9,16 @@
  * New settings take effect when the host restarts. The setup of the server decides which port it tries first.
  *
  * To restore saved settings, write only the kinds whose `Configured` was 1. Write last the kind with which the host
- * boots, because each write can change the other kinds. If `Configured` was 0 for all kinds, delete the boot devices
- * that the adapter has now: read its EFI settings, fill `BootDevices` with zeros, and set BootFromSanEnabled to 0. Then
- * write these settings.
+ * boots (EFI if the host has the folder /sys/firmware/efi), because each write can change the other kinds. If
+ * `Configured` was 0 for all kinds, delete the boot devices that the adapter has now: read its EFI settings, fill
+ * `BootDevices` with zeros, set BootFromSanEnabled to 0, and write these settings.
  */
 #ifndef RM_BOOT_H
 #define RM_BOOT_H
 
 #include "RmTypes.h"
 
-/* One setting. A read fills in all fields. A write uses only `Value`. */
+/* One setting. A read fills in all fields. A write uses only `Value`, and does not always check Min and Max. */
 typedef struct RM_BOOT_PARAM {
     int32_t Value; /* BOOT_NOT_APPLICABLE if the adapter does not have this setting */
     int32_t Default;

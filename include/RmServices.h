@@ -146,7 +146,7 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
  * @param port WWPN of the port.
  * @param state 1 enables booting from the port, 0 disables it. Do not pass other values.
  * @return RM_STATUS_OK if the port has the new setting;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support booting;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no such setting. Use BootFromSanEnabled (see RmBoot.h);
  *         RM_STATUS_ERROR_NO_BOOT_BIOS if an older adapter (before SLI-4) does not contain a boot image. Download an
  *         .all firmware file that contains one (see RmFirmware.h);
  *         RM_STATUS_ERROR_READ_WAKEUP, RM_STATUS_ERROR_UPDATE_WAKEUP or RM_STATUS_ERROR_DISABLE_BOOT_BIOS if the

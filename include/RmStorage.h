@@ -125,7 +125,7 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
  * read the attribute CNAType (see RM_GetPortAttributes()). Functions for Fibre Channel targets and LUNs fail for them.
  *
  * If the driver of a port of this host did not reply when the library started, the port can be missing from the list,
- * without an error. If no driver replied, the list is empty. Restart the process to search for the ports again.
+ * without an error. But /sys/class/fc_host contains it, and also virtual ports. Restart the process to search again.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param list `count` is the capacity before the call, and the number of ports after it. For a remote host, the
