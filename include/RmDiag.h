@@ -20,7 +20,7 @@
  * at once. Each port runs one test at a time. Call RM_DiagGetResults() with the handle until the test has finished, for
  * example once a second. RM_DiagGetResultsDPort() and RM_DiagGetResultsFTR() replace it for two kinds of test.
  *
- * RM_GetHBAFeature() reads whether a port supports a test (see RmAttributes.h): FEATURE_POSTTEST, FEATURE_INTLOOP,
+ * RM_GetHBAFeature() reads 1 if a port supports a test (see RmAttributes.h): FEATURE_POSTTEST, FEATURE_INTLOOP,
  * FEATURE_EXTLOOP, FEATURE_PCILOOP, FEATURE_ECHOTEST, FEATURE_CNA_DDRDMA_TEST, FEATURE_CNA_MACLOOP_TEST,
  * FEATURE_CNA_PHYLOOP_TEST, FEATURE_MDIO_TEST or FEATURE_TDR_TEST. Check this first: some tests also start on a port
  * that does not support them, and then fail as on a defective port. Infinite tests also need FEATURE_INFINITETEST, and

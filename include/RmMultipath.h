@@ -17,8 +17,8 @@
  * them.
  *
  * The multipath driver identifies routes by their `routeId`, paths by their `pathId`, and devices by their
- * `validationId`. A `pathId` of the type MPL_ID_FC_PATH has only one byte for the LUN. So the lists of paths can omit
- * LUNs above 255: RM_GetFcpTargetMapping() lists all LUNs.
+ * `validationId`. A `pathId` of the type MPL_ID_FC_PATH has only one byte for the LUN, so it cannot identify a LUN
+ * above 255. RM_GetFcpTargetMapping() lists all LUNs.
  *
  * This host has no multipath driver, so most functions only work for remote hosts. No function of this header needs a
  * login with RM_AuthenticateUser(), unlike most changes on remote hosts.
