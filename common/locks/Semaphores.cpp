@@ -34,6 +34,7 @@ struct Port {
     HBA_NAME name;
     std::string serialNumber;
     bool (*isBoardUnchanged)(int board);
+    uint32_t pciLocation;
     NamedSemaphore semaphore;  // not open if opening has failed, or after closeHbaSemaphore()
 
     // Returns the number that identifies the semaphore in trace messages and in the output of printSemaphoreTable().
@@ -115,7 +116,7 @@ static Port createPortEntryAndOpenSemaphore(const SemaphorePort& port)
               (unsigned long)semaphore.handle());
     else
         trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", port.board);
-    return {port.board, port.name, std::string(port.serialNumber), port.isBoardUnchanged, semaphore};
+    return {port.board, port.name, std::string(port.serialNumber), port.isBoardUnchanged, port.pciLocation, semaphore};
 }
 
 RM_STATUS openSemaphoresOfPorts(std::span<const SemaphorePort> ports)
@@ -166,12 +167,13 @@ static void changeCrashRecoveryMarks(int board, uint8_t marksToSet, uint8_t mark
     changeMarks(board, marksToSet, marksToClear);
 
     // Maintenance mode of the FCoE chip takes all ports of the adapter out of service. So mark all of them: then this
-    // mode ends when the next process acquires any of these ports.
+    // mode ends when the next process acquires any of these ports. Do not change the marks of another adapter with the
+    // same serial number: its chip can be in maintenance mode, or it has no such chip.
     const auto port = std::ranges::find(gTable.ports, board, &Port::board);
     if (port == gTable.ports.end() || !((marksToSet | marksToClear) & IN_CHIP_MAINTENANCE))
         return;
     for (const Port& other : gTable.ports)
-        if (other.serialNumber == port->serialNumber)
+        if (other.serialNumber == port->serialNumber && other.pciLocation == port->pciLocation)
             changeMarks(other.board, marksToSet & IN_CHIP_MAINTENANCE, marksToClear & IN_CHIP_MAINTENANCE);
 }
 

@@ -108,3 +108,28 @@ TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
     }
     EXPECT_EQ(foundMarks, (FoundMarks{{PORT_1.board, KERNEL_WRITTEN}, {PORT_2.board, KERNEL_WRITTEN}}));
 }
+
+TEST_F(SemaphoresMarks, MaintenanceOfTheChipMarksAllPortsOfOneAdapter)
+{
+    // All ports have the same serial number, but PORT_0 belongs to an adapter in another slot.
+    SemaphorePort otherAdapter = PORT_0;
+    otherAdapter.serialNumber = PORT_1.serialNumber;
+    otherAdapter.pciLocation = PORT_1.pciLocation + 1;
+    const SemaphorePort ports[] = {otherAdapter, PORT_1, PORT_2};
+    ASSERT_EQ(openSemaphoresOfPorts(ports), RM_STATUS_OK);
+    const auto readMarks = [] {
+        return std::vector{readCrashRecoveryMarks(0), readCrashRecoveryMarks(1), readCrashRecoveryMarks(2)};
+    };
+    using Marks = std::vector<std::optional<uint8_t>>;
+
+    const AllPortsLock lock(PORT_1.name);
+    addCrashRecoveryMarks(PORT_1.board, IN_CHIP_MAINTENANCE | IN_LOOPBACK);
+    EXPECT_EQ(readMarks(), (Marks{0, IN_CHIP_MAINTENANCE | IN_LOOPBACK, IN_CHIP_MAINTENANCE}));
+
+    // The end of maintenance mode on one adapter must not remove the mark of the other adapter.
+    addCrashRecoveryMarks(PORT_0.board, IN_CHIP_MAINTENANCE);
+    clearCrashRecoveryMarks(PORT_2.board, IN_CHIP_MAINTENANCE);
+    EXPECT_EQ(readMarks(), (Marks{IN_CHIP_MAINTENANCE, IN_LOOPBACK, 0}));
+    clearCrashRecoveryMarks(PORT_0.board, IN_CHIP_MAINTENANCE);
+    clearCrashRecoveryMarks(PORT_1.board, IN_LOOPBACK);
+}

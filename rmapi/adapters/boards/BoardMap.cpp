@@ -341,12 +341,15 @@ int createHbaSemaphore(int)
 {
     trace(TRACE_SEMAPHORE, "EPT: createHbaSemaphore:");
     std::vector<SemaphorePort> ports;
-    for (int board = 0; isInBoardMap(board); ++board)
+    for (int board = 0; isInBoardMap(board); ++board) {
+        const BoardPciInfo pci = getBoardPciInfo(board);
         if (const BoardMapEntry& port = _gBoardNumberMap[board]; !(port.wwpn == HBA_NAME{}))
             ports.push_back({.name = port.wwpn,
                              .serialNumber = port.serial_number,
                              .board = board,
-                             .isBoardUnchanged = verifyBoardIsStillSamePort});
+                             .isBoardUnchanged = verifyBoardIsStillSamePort,
+                             .pciLocation = pci.bus << 8 | pci.slot});
+    }
     const RM_STATUS status = openSemaphoresOfPorts(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);
