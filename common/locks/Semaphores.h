@@ -52,7 +52,7 @@ struct SemaphorePort {
     // Returns false if the driver has given the board number to another port. This is checked each time after the
     // semaphore has been acquired, because the wait can be long.
     bool (*isBoardUnchanged)(int board) = nullptr;
-    // Identifies the PCI bus and slot. Different adapters can have the same serial number, but not in the same slot.
+    // The PCI bus and slot. Different adapters can have the same serial number, but not the same location.
     uint32_t pciLocation = 0;
 };
 // Replaces the list of ports, and opens their semaphores. Ports with a board number above 255 have no semaphore, and

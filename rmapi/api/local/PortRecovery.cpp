@@ -5,6 +5,8 @@
 
 #include "common/Log.h"
 #include "common/locks/SemaphoresHolders.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
@@ -18,6 +20,17 @@ namespace {
 // If an adapter is defective, each attempt to bring a port back into service can take a long time. So
 // bringPortBackIntoService() makes only one attempt. The next call tries again.
 constexpr int ONE_ATTEMPT = 1;
+
+// Ends the maintenance mode of the FCoE chip. The state of the port does not show this mode, so there is no check
+// whether the chip is in this mode. But the mark can be out of date, and now belong to an adapter without this chip.
+bool endChipMaintenance(int board)
+{
+    const uint32_t family = AdapterFamily(board);  // 0 if the family is unknown
+    if (!family || isTamrelBoard(family))
+        return ChipMaintenance(board).end() == RM_STATUS_OK;
+    clearCrashRecoveryMarks(board, IN_CHIP_MAINTENANCE);
+    return true;
+}
 
 // Ends a link test that a killed process has started.
 RM_STATUS stopLinkTestAndResetPort(int board)
@@ -111,9 +124,7 @@ void bringPortBackIntoService(int board, uint8_t marks)
     }
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
-    // bringPortBackFromState() cannot check the maintenance mode of the FCoE chip, because the state of the port does
-    // not show this mode. So end the maintenance mode here, without a check.
-    bool isBack = !(marks & IN_CHIP_MAINTENANCE) || ChipMaintenance(board).end() == RM_STATUS_OK;
+    bool isBack = !(marks & IN_CHIP_MAINTENANCE) || endChipMaintenance(board);
     for (const auto& state : STATES)
         if (marks & state.mark)
             isBack &= bringPortBackFromState(board, state);

@@ -266,8 +266,9 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
     using enum sim::LinkState;
     using enum sim::AdapterState;
     constexpr sim::Fault STATE_UNREADABLE{.call = "HBA_GetAdapterPortAttributes", .times = sim::ALL_CALLS, .result = 1};
-    // The adapter of this test has no FCoE chip, so a process cannot leave it with the mark IN_CHIP_MAINTENANCE.
-    constexpr uint8_t ALL_MARKS = 0x7F, ALL_BUT_CHIP_MAINTENANCE = ALL_MARKS & ~IN_CHIP_MAINTENANCE;
+    // The adapter of this test has no FCoE chip. But it can have the mark IN_CHIP_MAINTENANCE of another adapter, which
+    // had this board number before the driver was loaded again.
+    constexpr uint8_t ALL_MARKS = 0x7F;
     constexpr uint8_t TEST_MARKS = IN_LINK_TEST | RESET_DUE | IN_LOOPBACK;
     // The marks of a port say what the killed process was doing. Each case sets the marks and the state of the port.
     // Then another process acquires the port. By default, the adapter is online, but the port has no link.
@@ -285,10 +286,7 @@ TEST_F(PortRecovery, ResetsPortOnlyIfItHasNoLink)
         // The end of loopback mode is sufficient, although the port has no link.
         {.title = "loopback, which ends without a reset", .marks = IN_LOOPBACK},
         // KERNEL_WRITTEN remains in each case, because it is only a note for the next firmware download.
-        {.title = "already back in service",
-         .marks = ALL_BUT_CHIP_MAINTENANCE,
-         .remainingMarks = KERNEL_WRITTEN,
-         .link = Up},
+        {.title = "already back in service", .marks = ALL_MARKS, .remainingMarks = KERNEL_WRITTEN, .link = Up},
         {.title = "unknown state, in which nothing may be changed",
          .marks = TEST_MARKS,
          .remainingMarks = TEST_MARKS,
