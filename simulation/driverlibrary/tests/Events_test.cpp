@@ -108,6 +108,9 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
 
 TEST_F(DriverEvents, CallsHandlersThatForkedChildHasRegistered)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer ends a forked child that starts a thread";
+#endif
     // The registration of the parent starts a thread, which does not exist in the child.
     constexpr uint32_t NO_PAYLOAD = 0;
     sim::Port& port = this->port(DIREZOV_G5);
