@@ -115,9 +115,10 @@ RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name);
 RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);
 
 /**
- * Checks whether RM_RemoteCimHostAddr() has made an address. RM_GetCimHostEntry() searches the table of CIM hosts.
+ * Checks whether an address is of the kind that RM_RemoteCimHostAddr() makes. The call does not search the table of CIM
+ * hosts: use RM_GetCimHostEntry() for this.
  *
- * @return 0 if that function has made `host`, and 1 if another one has. So 0 means yes.
+ * @return 0 if `host` is such an address, and 1 if it is not. So 0 means yes.
  */
 RM_API int IsCimHost(HBA_NAME host);
 
