@@ -8,10 +8,16 @@
  *
  * New settings take effect when the host restarts. The setup of the server decides which port it tries first.
  *
- * To restore saved settings, write only the kinds whose `Configured` was 1. Write last the kind with which the host
- * boots (EFI if the host has the folder /sys/firmware/efi), because each write can change the other kinds. If
- * `Configured` was 0 for all kinds, delete the boot devices that the adapter has now: read its EFI settings, fill
- * `BootDevices` with zeros, set BootFromSanEnabled to 0, and write these settings.
+ * To restore saved settings:
+ * 1. Write only the kinds whose `Configured` was 1. Write last the kind with which the host boots, because each write
+ *    can change the other kinds. The host boots with EFI if the folder /sys/firmware/efi exists while its installed
+ *    system runs.
+ * 2. If `Configured` was 0 for all kinds, delete the boot devices that the adapter has now: read its EFI settings, fill
+ *    `BootDevices` with zeros, set BootFromSanEnabled to 0, and write these settings.
+ * 3. If AdapterBootEnabled has changed, restore it with RM_SetBootBiosState().
+ *
+ * For NVMe boot devices, use the functions with V2 in their names. To delete these devices, fill `Nvme.BootDevices`
+ * with zeros, and set `NVME_Enable` to 0.
  */
 #ifndef RM_BOOT_H
 #define RM_BOOT_H
@@ -49,7 +55,7 @@ typedef struct RM_BOOT_DEVICE_X86 {
 typedef struct RM_BOOT_PARAMS_X86 {
     uint32_t Configured; /* 1 if the adapter has settings of this kind, or else 0. Each write changes it to 1 */
     /* Whether the adapter offers its boot code when the host starts. To change this, use RM_SetBootBiosState(): some
-     * adapters ignore a change of this field. */
+     * adapters ignore a change of this field. Its `Default` has no meaning. */
     RM_BOOT_PARAM AdapterBootEnabled;
     RM_BOOT_PARAM BootFromSanEnabled; /* whether the host can boot from the devices below */
     /* In Gbit/s; 0 is automatic. Use only speeds in the attribute PortSupportedSpeed (see RmAttributes.h), even above
@@ -213,11 +219,7 @@ RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
  */
 RM_API RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
-/**
- * Reads the boot settings for EFI and the NVMe boot devices from a port of this host, like RM_GetBootParamsEFI_V2().
- *
- * @param params Receives the settings. The caller need not set any field.
- */
+/** Reads the EFI settings and the NVMe boot devices from a port of this host, like RM_GetBootParamsEFI_V2(). */
 RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
@@ -242,11 +244,12 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 /**
  * Writes a port's boot settings for the x86 BIOS.
  *
- * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_EFI also has, to the settings for EFI. So
- * the host boots from the same devices with the x86 BIOS and with EFI. But EFI keeps the `TargetDid` of a `TargetWwpn`
- * that it already has, and can keep a LUN above 255 or receive only its lowest byte: then use RM_SetBootParamsEFI().
- * Boot devices that only EFI had are deleted if they have a `TargetWwpn`, and so are the settings for OpenBoot. After a
- * failure, some settings can have been written. Repeat the call with the same settings.
+ * The call also copies the boot devices, and the settings that RM_BOOT_PARAMS_EFI also has, to the settings for EFI.
+ * But there, an old `TargetDid` or an old boot device without a `TargetWwpn` can remain, and a LUN above 255 can be
+ * wrong. So if the host boots with EFI, use RM_SetBootParamsEFI() instead.
+ *
+ * Boot devices that only EFI had can be deleted. The settings for OpenBoot are deleted. After a failure, some settings
+ * can have been written. Repeat the call with the same settings.
  *
  * If RM_GetHBAFeature() reads 1 for FEATURE_SILVAR, the settings for EFI do not change: use RM_SetBootParamsEFI().
  *
@@ -257,7 +260,7 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  *        the WWPN of the target (see RM_GetAllNodeInfo()), `TargetDid` to 0, and `Lun` to the number of the LUN.
  *
  *        For a port of this host, you can pass null to restore the default settings for the x86 BIOS. Only
- *        AdapterBootEnabled keeps its value. EFI receives the default of DefaultAlpa, too.
+ *        AdapterBootEnabled keeps its value. EFI keeps its boot devices, and receives only the default of DefaultAlpa.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI could not be changed;
@@ -291,8 +294,8 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  *        the LUN.
  *
  *        For a port of this host, you can pass null to restore the default settings for EFI. Only AdapterBootEnabled
- *        and FABLEnabled keep their values. The x86 BIOS receives the default of DefaultAlpa, too. NVMe boot devices
- *        remain: to remove them as well, pass null to RM_SetBootParamsEFI_V2().
+ *        and FABLEnabled keep their values. The x86 BIOS keeps its boot devices, and receives only the default of
+ *        DefaultAlpa. NVMe boot devices remain, too: to remove them, pass null to RM_SetBootParamsEFI_V2().
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written;
  *         RM_STATUS_ERROR_BOOT_SYNC if the settings for the x86 BIOS could not be changed;
@@ -350,8 +353,9 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsOB() first, and change only the values
  *        that you want to change. RM_BOOT_PARAMS_X86 explains most of them. For a new boot device, set `TargetWwpn` to
- *        the WWPN of the target (see RM_GetAllNodeInfo()), `TargetDid` to 0, and `Lun` to the number of the LUN. Only
- *        the documentation of the adapter says whether the boot device also needs `EightByteLun` and `TargetId`.
+ *        the WWPN of the target (see RM_GetAllNodeInfo()), `TargetDid` to 0, `Lun` to the number of the LUN, and
+ *        `EightByteLun` to zeros. Only the documentation of the adapter says whether the boot device needs other values
+ *        in `EightByteLun` and `TargetId`.
  *
  *        For a port of this host, you can pass null to restore the default settings. Only AdapterBootEnabled keeps its
  *        value.

@@ -163,82 +163,51 @@ void copySettingsThatX86AndEfiShare(const From& from, To& to)
     to.DefaultAlpa = from.DefaultAlpa;
 }
 
-// Reads the x86 boot devices, and the x86 settings that neither region 0 nor the boot state contains.
-RM_STATUS readX86BootDevices(int board, RM_BOOT_PARAMS_X86& x86)
-{
-    RegionImages images;  // only the regions 8 and 9 are needed here
-    if (const RM_STATUS failed = readX86SettingsRegions(board, images))
-        return failed;
-    return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &x86);
-}
-
-// Copies a boot device of the x86 settings to its entry in the EFI settings. `former` is the x86 device before the
-// write. It shows what the caller has changed.
-void copyBootDeviceToEfi(const RM_BOOT_DEVICE_X86& former, const RM_BOOT_DEVICE_X86& from, RM_BOOT_DEVICE_EFI& to)
-{
-    const bool hasWwpn = from.TargetWwpn != HBA_NAME{}, hasSameWwpn = to.TargetWwpn == from.TargetWwpn;
-    const bool isTargetChanged =
-        from.TargetWwpn != former.TargetWwpn || (!hasWwpn && from.TargetDid != former.TargetDid);
-    const bool isLunChanged = isTargetChanged || from.Lun != former.Lun;
-
-    // The D_ID is the address of the target in the fabric. If the WWPN is still the same, the address in the EFI
-    // settings remains valid, and is not replaced. But without a WWPN, only the D_ID identifies the target. Then the
-    // x86 settings can contain an outdated D_ID, and the EFI settings the right one. So copy it only if it has changed.
-    bool isNewTarget = !hasSameWwpn;
-    if (hasSameWwpn && !hasWwpn) {
-        const bool isRemoved = former.TargetWwpn == HBA_NAME{} && former.TargetDid != 0;
-        if (from.TargetDid == 0 && !isRemoved)
-            return;  // keeps a device that only the EFI settings contain, and that has only a D_ID
-        isNewTarget = isTargetChanged || to.TargetDid == 0;
-    }
-    if (isNewTarget) {
-        to.TargetWwpn = from.TargetWwpn;
-        to.TargetDid = from.TargetDid;
-    }
-    // The x86 settings contain only the low byte of a LUN. If this byte is the same, the EFI settings keep their LUN,
-    // which can be larger. They also keep it if it belongs to another D_ID.
-    const bool isLunOutdated = (hasWwpn || to.TargetDid == from.TargetDid) && uint8_t(to.Lun) != from.Lun;
-    if (isNewTarget || isLunChanged || isLunOutdated)
-        to.Lun = from.Lun;
-}
-
-// Returns true if an entry of the x86 or EFI settings contains this device, as far as the x86 settings can show it:
-// they contain only the low byte of a LUN.
-template <typename Device>
-bool isSameDevice(const RM_BOOT_DEVICE_X86& device, const Device& other)
-{
-    const bool hasWwpn = device.TargetWwpn != HBA_NAME{};
-    return other.TargetWwpn == device.TargetWwpn && (hasWwpn || other.TargetDid == device.TargetDid) &&
-           uint8_t(other.Lun) == uint8_t(device.Lun);
-}
-
-// Returns the EFI entry that an x86 boot device had before the write, perhaps at another position. Returns null if the
-// device is new, or if its entry is not clear. `former` contains the x86 devices before the write.
-const RM_BOOT_DEVICE_EFI* findFormerEfiEntry(const RM_BOOT_PARAMS_X86& former, const RM_BOOT_PARAMS_EFI& formerEfi,
-                                             const RM_BOOT_PARAMS_X86& x86, size_t position)
+// Returns the complete LUN of an x86 boot device, of which the x86 settings contain only the low byte. If the EFI
+// settings already have the device, perhaps at another position, the LUN comes from there. `efi` contains the EFI
+// settings before the copy.
+uint64_t findCompleteLun(const RM_BOOT_PARAMS_X86& x86, size_t position, const RM_BOOT_PARAMS_EFI& efi)
 {
     const RM_BOOT_DEVICE_X86& device = x86.BootDevices[position];
-    const auto isSame = [&](const auto& other) { return isSameDevice(device, other); };
-    const bool isUsed = device.TargetWwpn != HBA_NAME{} || device.TargetDid != 0;
-    // A device that only EFI had is new for the x86 settings. But an earlier write can have failed after region 8, and
-    // so have replaced only the first x86 device. The EFI settings still contain the former one.
-    const bool isFirstReplaced = isSameDevice(x86.BootDevices[0], former.BootDevices[0]);
-    const bool isNew =
-        std::ranges::none_of(former.BootDevices, isSame) && !(isFirstReplaced && isSame(formerEfi.BootDevices[0]));
-    // Disks of one target look the same in the x86 settings if their LUNs have the same low byte. They keep their
-    // order. But if the caller has added or removed such a disk, it is not clear which of them have moved.
+    const auto looksTheSame = [&](const auto& other) {
+        const bool hasWwpn = device.TargetWwpn != HBA_NAME{};
+        return other.TargetWwpn == device.TargetWwpn && (hasWwpn || other.TargetDid == device.TargetDid) &&
+               uint8_t(other.Lun) == uint8_t(device.Lun);
+    };
+    // Disks of one target look the same if their LUNs have the same low byte. They keep their order. But if such a disk
+    // was added or removed, it is not clear which of them have moved. Then only the same position counts.
     const std::span devices(x86.BootDevices);
-    if (!isUsed || isNew ||
-        std::ranges::count_if(devices, isSame) != std::ranges::count_if(formerEfi.BootDevices, isSame))
-        return nullptr;
-    const auto precedingCount = std::ranges::count_if(devices.first(position), isSame);
-    auto entries = formerEfi.BootDevices | std::views::filter(isSame) | std::views::drop(precedingCount);
-    return &entries.front();
+    if (std::ranges::count_if(devices, looksTheSame) != std::ranges::count_if(efi.BootDevices, looksTheSame))
+        return looksTheSame(efi.BootDevices[position]) ? efi.BootDevices[position].Lun : device.Lun;
+    const auto precedingCount = std::ranges::count_if(devices.first(position), looksTheSame);
+    auto entries = efi.BootDevices | std::views::filter(looksTheSame) | std::views::drop(precedingCount);
+    return entries.front().Lun;
+}
+
+void copyBootDevicesToEfi(const RM_BOOT_PARAMS_X86& x86, RM_BOOT_PARAMS_EFI& efi)
+{
+    const RM_BOOT_PARAMS_EFI former = efi;
+    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
+        const RM_BOOT_DEVICE_X86& device = x86.BootDevices[i];
+        RM_BOOT_DEVICE_EFI& entry = efi.BootDevices[i];
+        const bool hasSameWwpn = entry.TargetWwpn == device.TargetWwpn;
+        const bool haveNoWwpn = hasSameWwpn && device.TargetWwpn == HBA_NAME{};
+        // The host may boot from a device that has only a D_ID, and that the setup program of the adapter has set only
+        // for EFI. So an empty x86 entry does not delete it.
+        if (haveNoWwpn && entry.TargetDid != 0 && device.TargetDid == 0)
+            continue;
+        // The D_ID is the address of the target in the fabric. If the WWPN is still the same, the address in the EFI
+        // settings remains valid, and is not replaced.
+        if (!hasSameWwpn || haveNoWwpn)
+            entry.TargetDid = device.TargetDid;
+        entry.TargetWwpn = device.TargetWwpn;
+        entry.Lun = findCompleteLun(x86, i, former);
+    }
 }
 
 // After a write of x86 settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
-// EFI settings on the adapter. `former` contains the x86 boot devices before the write. Returns false if this fails.
-bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& former, const RM_BOOT_PARAMS_X86& x86)
+// EFI settings on the adapter. Returns false if this fails.
+bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
     RegionImages images;  // only region 10 is needed here
     if (readEfiSettingsRegion(board, images) != RM_STATUS_OK)
@@ -246,14 +215,7 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& former, const RM_
     RM_BOOT_PARAMS_EFI efi;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &efi);
     copySettingsThatX86AndEfiShare(x86, efi);
-    const RM_BOOT_PARAMS_EFI formerEfi = efi;
-    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
-        // The entry contains the complete LUN of the device. The x86 settings contain only the low byte.
-        if (const RM_BOOT_DEVICE_EFI* entry = findFormerEfiEntry(former, formerEfi, x86, i))
-            efi.BootDevices[i] = *entry;
-        else
-            copyBootDeviceToEfi(former.BootDevices[i], x86.BootDevices[i], efi.BootDevices[i]);
-    }
+    copyBootDevicesToEfi(x86, efi);
     return writeEfiSettingsRegions(board, efi) == RM_STATUS_OK;
 }
 
@@ -261,9 +223,11 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& former, const RM_
 // x86 settings on the adapter. Returns false if this fails.
 bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
-    RM_BOOT_PARAMS_X86 x86;
-    if (readX86BootDevices(board, x86) != RM_STATUS_OK)
+    RegionImages images;  // only the regions 8 and 9 are needed here
+    if (readX86SettingsRegions(board, images) != RM_STATUS_OK)
         return false;
+    RM_BOOT_PARAMS_X86 x86;
+    BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &x86);
     copySettingsThatX86AndEfiShare(efi, x86);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_EFI& device = efi.BootDevices[i];
@@ -284,8 +248,6 @@ RM_STATUS writeFabricAssignedBootLunEnabled(int board, const RM_BOOT_PARAM& item
 
 RM_STATUS writeX86BootSettings(int board, const RM_BOOT_PARAMS_X86& params)
 {
-    RM_BOOT_PARAMS_X86 former;
-    const bool areFormerDevicesKnown = readX86BootDevices(board, former) == RM_STATUS_OK;
     if (const RM_STATUS failed = writeX86SettingsRegions(board, params))
         return failed;
     // Adapters of the Silvar family are an exception: they keep the state of their boot code and their EFI settings.
@@ -295,8 +257,7 @@ RM_STATUS writeX86BootSettings(int board, const RM_BOOT_PARAMS_X86& params)
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
         return failed;
     // The host should boot from the same devices with the x86 BIOS and with EFI.
-    const bool isCopied = areFormerDevicesKnown && copyX86SettingsToEfi(board, former, params);
-    return isCopied ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
+    return copyX86SettingsToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
 }
 
 RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)

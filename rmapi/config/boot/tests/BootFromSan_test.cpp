@@ -95,7 +95,8 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     RM_BOOT_PARAMS_X86 x86 = sampleX86();  // BootSamples.h contains the values
 
     // Region 8 contains the settings and the first boot device, region 9 the other devices, and region 0 also the loop
-    // address.
+    // address. The write also replaces a region that is too short.
+    port.writeBlob("region/9", "EXTB", 4);
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     const std::string expectedRegion8 =
         std::string("42494f53")  // signature "BIOS"
@@ -193,6 +194,7 @@ TEST_F(BootSettings, X86SettingsReplaceTheDidOfAnEfiDeviceOnlyIfTheTargetIsNew)
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
     efi.BootDevices[0] = {.TargetWwpn = TARGET_A, .TargetDid = 0x0102E0};
     efi.BootDevices[1] = {.TargetWwpn = TARGET_A, .TargetDid = 0x0102E1};
+    efi.BootDevices[2] = {.TargetWwpn = TARGET_B, .TargetDid = 0x0102E2};  // will replace the second device
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
 
     // The x86 settings have new D_IDs for both devices, but a new target only for the second device.
@@ -271,83 +273,32 @@ TEST_F(BootSettings, EfiDevicesKeepALunAbove255IfX86SettingsChangeTheirOrder)
     }
 }
 
-TEST_F(BootSettings, X86SettingsReplaceEfiDevicesThatHaveOnlyADid)
+// Without a WWPN, only the D_ID identifies the target of a boot device. The setup program of the adapter can set such a
+// device for EFI alone, so an empty x86 entry does not delete it.
+TEST_F(BootSettings, X86DevicesReplaceEfiDevicesThatHaveOnlyADid)
 {
-    // Without a WWPN, only the D_ID identifies the target of a boot device.
-    constexpr uint32_t OLD_DID = 0x0102E0, NEW_DID = 0x0A0BE4;
+    constexpr uint32_t DID = 0x0102E0, OTHER_DID = 0x0A0BE4;
     const sim::Port& port = this->port(PELLIX);
+    const RM_BOOT_DEVICE_EFI device{.TargetDid = DID, .Lun = 300};
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
-    efi.BootDevices[0] = efi.BootDevices[1] = efi.BootDevices[2] = {.TargetDid = OLD_DID, .Lun = 300};
+    std::fill_n(efi.BootDevices, 4, device);
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
 
     RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
-    x86.BootDevices[1].TargetDid = x86.BootDevices[3].TargetDid = NEW_DID;
+    x86.BootDevices[1].TargetDid = OTHER_DID;
     x86.BootDevices[2] = {};
-    x86.BootDevices[3].Lun = 7;
+    x86.BootDevices[3] = {.TargetWwpn = TARGET_B, .Lun = 7};
+    x86.BootDevices[4] = {.TargetDid = OTHER_DID, .Lun = 7};
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
 
+    const RM_BOOT_DEVICE_EFI expected[] = {device,
+                                           {.TargetDid = OTHER_DID, .Lun = 300 & 0xFF},
+                                           device,
+                                           {.TargetWwpn = TARGET_B, .Lun = 7},
+                                           {.TargetDid = OTHER_DID, .Lun = 7}};
     efi = read(RM_GetBootParamsEFI, port);
-    const auto formatDevice = [](uint32_t did, uint64_t lun) {
-        return formatRecord(RM_BOOT_DEVICE_EFI{.TargetDid = did, .Lun = lun});
-    };
-    EXPECT_EQ(formatRecord(efi.BootDevices[0]), formatDevice(OLD_DID, 300)) << "this device has not changed";
-    EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 300 & 0xFF)) << "a new target";
-    EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(0, 0)) << "the caller has removed this device";
-    EXPECT_EQ(formatRecord(efi.BootDevices[3]), formatDevice(NEW_DID, 7)) << "a new device";
-}
-
-// The setup program of the adapter can change only the EFI settings. A later write of x86 settings must copy what the
-// caller has changed, but not an outdated D_ID.
-TEST_F(BootSettings, X86SettingsDoNotReplaceNewerEfiDevices)
-{
-    constexpr uint32_t OLD_DID = 0x0102E0, NEW_DID = 0x0A0BE4, NEWEST_DID = 0x0C0DE4;
-    const sim::Port& port = this->port(PELLIX);
-    RM_BOOT_PARAMS_EFI efi = sampleEfi();
-    for (size_t i = 0; i < 3; ++i)
-        efi.BootDevices[i] = {.TargetDid = OLD_DID, .Lun = 5};
-    efi.BootDevices[3] = {.TargetWwpn = TARGET_A, .Lun = 5};
-    efi.BootDevices[5] = {.TargetWwpn = TARGET_B, .Lun = 5};
-    efi.BootDevices[6] = {.TargetWwpn = TARGET_A, .Lun = 301};
-    efi.BootDevices[7] = {.TargetWwpn = TARGET_B, .Lun = 301};
-    ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
-    for (size_t i = 0; i < 3; ++i)
-        efi.BootDevices[i] = {.TargetDid = NEW_DID, .Lun = 6};
-    efi.BootDevices[3].Lun = 300;
-    efi.BootDevices[4] = efi.BootDevices[5] = {.TargetDid = NEWEST_DID, .Lun = 300};
-    std::swap(efi.BootDevices[6], efi.BootDevices[7]);
-    uint8_t image[REGION_SIZE_EFI];
-    BFS_BuildConfigRegion10(port->board, &efi, image);
-    ASSERT_EQ(BFS_WriteConfigRegion10(port->board, image), RM_STATUS_OK);
-
-    RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
-    x86.AutoScan.Value = 1;
-    x86.BootDevices[1].Lun = 7;
-    x86.BootDevices[2].TargetDid = NEWEST_DID;
-    x86.BootDevices[3].Lun = 300 & 0xFF;
-    x86.BootDevices[5] = {};
-    std::swap(x86.BootDevices[6], x86.BootDevices[7]);
-    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-
-    efi = read(RM_GetBootParamsEFI, port);
-    const auto formatDevice = [](uint32_t did, uint64_t lun) {
-        return formatRecord(RM_BOOT_DEVICE_EFI{.TargetDid = did, .Lun = lun});
-    };
-    EXPECT_EQ(formatRecord(efi.BootDevices[0]), formatDevice(NEW_DID, 6)) << "the caller has not changed this device";
-    EXPECT_EQ(formatRecord(efi.BootDevices[1]), formatDevice(NEW_DID, 7)) << "the caller has changed only the LUN";
-    EXPECT_EQ(formatRecord(efi.BootDevices[2]), formatDevice(NEWEST_DID, 5)) << "the caller has changed the target";
-    EXPECT_EQ(efi.BootDevices[3].Lun, 300u & 0xFF) << "the new LUN, although its low byte was already the same";
-    for (const size_t i : {4, 5})
-        EXPECT_EQ(formatRecord(efi.BootDevices[i]), formatDevice(NEWEST_DID, 300)) << "only EFI has this device";
-    for (const size_t i : {6, 7})
-        EXPECT_EQ(efi.BootDevices[i].Lun, 301u) << "both settings now have the same order";
-
-    // A new x86 device does not get the larger LUN of a device that only EFI has.
-    efi.BootDevices[5] = {.TargetWwpn = TARGET_B, .Lun = 300};
-    BFS_BuildConfigRegion10(port->board, &efi, image);
-    ASSERT_EQ(BFS_WriteConfigRegion10(port->board, image), RM_STATUS_OK);
-    x86.BootDevices[0] = {.TargetWwpn = TARGET_B, .Lun = 300 & 0xFF};
-    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-    EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[0].Lun, 300u & 0xFF);
+    for (size_t i = 0; i < std::size(expected); ++i)
+        EXPECT_EQ(formatRecord(efi.BootDevices[i]), formatRecord(expected[i])) << i;
 }
 
 TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
