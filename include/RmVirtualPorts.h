@@ -11,8 +11,9 @@
  *
  * # How to move a virtual port to another port
  *
- * Delete the virtual port with RM_VPDelete(). When RM_VPList() no longer lists it, create it on the other port with the
- * same names. If its LUNs had priority, set the priority again on the other port.
+ * If its LUNs have priority, first take the priority away, because the driver can keep it for a later virtual port with
+ * this WWPN. Then delete the virtual port with RM_VPDelete(). When RM_VPList() no longer lists it, create it on the
+ * other port with the same names, and set the priority again.
  *
  * If the old port has no link, RM_VPDelete() fails. The old virtual port would log in again as soon as the link
  * returns, and both could lose their disks. So first unplug the cable of the old port, or take the port out of service:
@@ -122,6 +123,10 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  * stores which number the next virtual port gets. RM_VPDelete() does not release a number. After a reset of the numbers
  * (see `name`), the call can generate a WWPN that another host or a stopped virtual machine still needs.
  *
+ * If the call fails, or if the program is killed during the call, a new virtual port can exist nevertheless: the one
+ * that RM_VPList() did not list before the call. A later call can generate the same WWPN again. So delete this virtual
+ * port if you do not need it.
+ *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param attributes Before the call, set only `version` to RM_VPORT_VERSION. After the call, the record describes the
@@ -136,7 +141,7 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used. Pass "***RESET***" as `name` to begin
  *         with 1 again, and then repeat the call;
  *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter could not read or
- *         store the next number. Then there is no new virtual port;
+ *         store the next number;
  *         or another failure of RM_VPCreate().
  */
 RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);

@@ -6,12 +6,13 @@
 #include <span>
 
 #include "common/Bytes.h"
+#include "common/Files.h"
 #include "common/FreeMemory.h"
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/adapters/boards/Sysfs.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/DriverParams.h"
 
@@ -317,20 +318,15 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
 
 std::vector<HBA_NAME> listWwpnsOfLocalVirtualPorts()
 {
-    constexpr uint32_t FIRST_CAPACITY = 16;  // if this is too small, readEntryList() creates a larger list
     std::vector<HBA_NAME> wwpns;
-    for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
-        HBA_NAME port;
-        if (RizGetWwpn(board, &port) != RM_STATUS_OK)
-            continue;
-        RM_STATUS status = RM_STATUS_OK;
-        const EntryList<RM_VPORT_LIST> list =
-            readEntryList(&RM_VPORT_LIST::count, FIRST_CAPACITY, status,
-                          [&](RM_VPORT_LIST* virtualPorts) { return VPList(port, virtualPorts); });
-        if (!list || status != RM_STATUS_OK)
-            continue;
-        for (const RM_VPORT_ENTRY& virtualPort : std::span(list->entries, list->count))
-            wwpns.push_back(virtualPort.wwpn);
+    for (const std::string& host : listDirectory("/sys/class/fc_host")) {
+        char text[32];
+        HBA_NAME wwpn;
+        const bool isRead =
+            readSysfsNode(("/sys/class/fc_host/" + host + "/port_name").c_str(), text, sizeof text) == 0 &&
+            strWwn2HbaName(&wwpn, text) == 0;
+        if (isRead && isVirtualPortInSysfs(host))
+            wwpns.push_back(wwpn);
     }
     return wwpns;
 }

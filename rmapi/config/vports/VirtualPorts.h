@@ -16,9 +16,7 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort);
 // first virtual ports. Returns RM_STATUS_ERROR_MEMORY if there is not enough memory for list->count entries.
 RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list);
 // Lists the WWPNs of the virtual ports of all ports of this host. VPCreate() does not notice the virtual ports of other
-// physical ports. Ignores a port that cannot list its virtual ports, because it may be defective.
-//
-// Call this before you acquire the semaphore of a port, because another port can take a long time to reply.
+// physical ports. Reads only sysfs, because an adapter can take minutes to reply.
 std::vector<HBA_NAME> listWwpnsOfLocalVirtualPorts();
 // Lists the targets that a virtual port has found. If the list is too small, list->count receives a sufficient
 // capacity, which can be more than the number of targets.

@@ -8,7 +8,6 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/config/vports/tests/VirtualPortsTest.h"
-#include "simulation/adapters/HeldCall.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/Processes.h"
@@ -477,13 +476,10 @@ TEST_P(GeneratedNames, SkipNamesOfVirtualPortsOnOtherPorts)
     RM_VPORT_ATTRIBUTES moved{.version = RM_VPORT_VERSION, .wwpn = generatedWwpn(1), .wwnn = virtualWwpn(1)};
     ASSERT_EQ(RM_VPCreate(LOCAL_HOST, otherPort, &moved, "moved"), RM_STATUS_OK);
 
-    // While the other port does not reply, programs can use this port.
-    sim::HeldCall call({.board = port(DIREZOV_G6)->board, .call = "KDL_VPGetList"});
-    auto status = std::async(std::launch::async, [&] { return createPort(); });
-    call.waitUntilCallIsMade();
-    EXPECT_TRUE(AdapterLock(adapter->board));
-    call.release();
-    EXPECT_EQ(status.get(), RM_STATUS_OK);
+    // The adapter of the other port can take minutes to reply, so the library must not send it a command.
+    sim::resetCallCounts();
+    EXPECT_EQ(createPort(), RM_STATUS_OK);
+    EXPECT_EQ(sim::callCount(port(DIREZOV_G6)->board), 0u);
     EXPECT_EQ(record.wwpn, generatedWwpn(2));
     EXPECT_EQ(readNextIndex(), 3);
 }
