@@ -12,6 +12,8 @@
  * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls. Zones of the
  * fabric, settings of storage systems and DH-CHAP entries (see RmDhchap.h) keep the old WWPN. So change them, too.
  * Check the stored bindings after the restart (see RmBindings.h): the driver decides whether the port still has them.
+ * The driver can also keep the priorities of LUNs for the old WWPN. So take the priorities away before the change, and
+ * set them again after the restart (see RM_SetOASLunState()).
  *
  * # How to move names to another port
  *
@@ -128,7 +130,9 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param wwpn The new WWPN. RM_ValidateWwn() checks its format.
+ * @param wwpn The new WWPN. RM_ValidateWwn() checks its format. If `host` is a remote host, make sure that no port of
+ *        this host keeps the same WWPN: calls for the remote port would then reach that port, and could change its
+ *        names (see RmHost.h). If this has happened, correct the remote port with a program on its own host.
  * @param wwnn The new WWNN. It must differ from `wwpn`.
  * @param kind WWN_CHANGE_NON_VOLATILE stores the names in the flash memory of the adapter, and removes its volatile
  *        names. WWN_CHANGE_VOLATILE sets volatile names, which replace those in the flash memory until the adapter

@@ -167,7 +167,8 @@ bool CRizWWNMgmt::mustRefreshRecordBeforeWwnChange(const CRizWWN& local, const C
 {
     const bool isOutdated = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
     const bool concernsThisChange = &local == &changed || stored.m_Configured.wwpn == wwpn ||
-                                    local.m_Configured.wwpn == wwpn || local.m_Current.wwpn == wwpn;
+                                    local.m_Configured.wwpn == wwpn || local.m_Current.wwpn == wwpn ||
+                                    (local.m_FlashNames && local.m_FlashNames->wwpn == wwpn);
     if (isOutdated && concernsThisChange)
         return true;
     // The file contains only the last change of each port. Before a volatile change, the port can have received new

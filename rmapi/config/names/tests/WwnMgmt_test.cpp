@@ -391,6 +391,36 @@ TEST_F(PortNames, RestoresWwpnOnlyIfNoOtherPortHasTakenItOver)
     EXPECT_EQ(getRunningNames(secondPort), secondFactoryNames);
 }
 
+// The second port has the first port's factory names in flash, and is using volatile names. Another process makes it
+// give the names back, which a process that has read them before must notice.
+TEST_F(PortNames, RestoresWwpnThatAnotherPortNoLongerHasInFlash)
+{
+    sim::writeNvParametersToFlash(firstPort, {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}});
+    const HBA_NAME &wwpn = factoryNames.wwpn, &wwnn = factoryNames.wwnn;
+    sim::NvParameters taken{};
+    std::ranges::copy(wwpn.wwn, taken.wwpn);
+    std::ranges::copy(wwnn.wwn, taken.wwnn);
+    sim::writeNvParametersToFlash(secondPort, taken);
+    sim::reboot(POWER_OFF);
+    runInNewProcess([&] { EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED); });
+    sim::reboot(POWER_STAYS_ON);
+
+    const ProcessSignal namesAreRead, wwpnIsGivenBack;
+    initializeLocalAdapters();
+    ChildProcess otherProcess([&] {
+        namesAreRead.wait();
+        EXPECT_EQ(restoreNames(secondPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
+        wwpnIsGivenBack.send();
+    });
+    runInNewProcessWithoutInit([&] {
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), DUPLICATE_WWPN);
+        namesAreRead.send();
+        wwpnIsGivenBack.wait();
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
+    });
+    EXPECT_TRUE(otherProcess.waitForSuccess());
+}
+
 // Two ports have exchanged their names. The first restore would give both the same WWPN, so it needs WWN_UNCHECKED.
 TEST_F(PortNames, ExchangeCanBeUndoneBeforeAndAfterReboot)
 {
