@@ -244,8 +244,15 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
 bool replaceByNewFile(const char* path, std::string_view content, unsigned mode)
 {
     const ResolvedPath target = resolvePath(path);
+    if (!target.directory)
+        return false;
+    if (struct stat old;
+        fstatat(target.directory.get(), target.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode)) {
+        errno = EINVAL;  // devices and pipes must not be replaced
+        return false;
+    }
     constexpr int NO_OLD_FILE = -1;
-    return target.directory && replaceByRename(target, NO_OLD_FILE, content, mode);
+    return replaceByRename(target, NO_OLD_FILE, content, mode);
 }
 
 bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode)

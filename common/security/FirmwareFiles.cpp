@@ -42,14 +42,14 @@ static void rememberImportedFile(const std::string& path)
 
 // ---- Writing and opening
 
-bool writeImportedFile(const std::string& path, std::string_view content, mode_t sourceMode)
+bool writeImportedFile(const std::string& path, std::string_view content)
 {
     // If readers have lost their access since an earlier import, one of them can still own the file. So replace it,
     // too.
     if (!canManagementGroupsWriteSettings() && !isImportedFile(path))
         return replaceFileInSharedDirectory(path.c_str(), content);
-    constexpr mode_t OWNER_CAN_WRITE = 0600, ALL_CAN_READ = 0444;
-    const bool isWritten = replaceByNewFile(path.c_str(), content, OWNER_CAN_WRITE | (sourceMode & ALL_CAN_READ));
+    constexpr unsigned READABLE_BY_ALL = 0644;  // other administrators may send the file to their hosts
+    const bool isWritten = replaceByNewFile(path.c_str(), content, READABLE_BY_ALL);
     if (isWritten)
         rememberImportedFile(path);
     // The caller may have the right to write the old file, but not the directory.

@@ -54,7 +54,7 @@ static RM_STATUS printImportError(const char* step, RM_STATUS status)
     return status;
 }
 
-static RM_STATUS readFirmwareFile(const char* path, std::string& content, mode_t& mode)
+static RM_STATUS readFirmwareFile(const char* path, std::string& content)
 {
     // Without O_NONBLOCK, open() could wait endlessly if the path belongs to a named pipe.
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -63,7 +63,6 @@ static RM_STATUS readFirmwareFile(const char* path, std::string& content, mode_t
         return RM_STATUS_ERROR;
     if (fstat(file.get(), &fileStatus) != 0)
         return printImportError("calling fstat", RM_STATUS_ERROR);
-    mode = fileStatus.st_mode;
     try {
         if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(file.get(), content, INT_MAX))
             return printImportError(READING_SOURCE, RM_STATUS_ERROR_READING_RESOURCE);
@@ -96,12 +95,11 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
     const bool isAlreadyInRepository = copyPath == path;
     if (isAlreadyInRepository)
         return RM_STATUS_OK;
-    mode_t mode = 0;
-    if (const RM_STATUS failed = readFirmwareFile(path, content, mode))
+    if (const RM_STATUS failed = readFirmwareFile(path, content))
         return failed;
     if (!createFirmwareRepository())
         return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
-    if (!writeImportedFile(copyPath, content, mode))
+    if (!writeImportedFile(copyPath, content))
         return printImportError(WRITING_COPY, RM_STATUS_ERROR_OPENING_RESOURCE);
     return RM_STATUS_OK;
 }

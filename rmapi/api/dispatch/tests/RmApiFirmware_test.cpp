@@ -252,8 +252,10 @@ TEST_F(SharedRepository, ImportedFileIsNotUsedIfReaderHasReplacedIt)
 
 TEST_F(SharedRepository, FileOfReaderIsReplacedByImport)
 {
-    // The reader must not be able to change the new file. He can still read it, like the original file.
+    // The reader must not be able to change the new file. But all users can read it, even if only root can read the
+    // original file: other administrators may send it to their hosts.
     const std::string path = folder.write("new.grp", newFirmware);
+    ASSERT_EQ(chmod(path.c_str(), 0600), 0);
     replaceInRepository("reader", "new.grp", otherFirmware);
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
     struct stat file;
@@ -274,6 +276,19 @@ TEST_F(SharedRepository, FileOfReaderIsReplacedByImport)
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
     EXPECT_EQ(download(sli4Port, path), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
+}
+
+TEST_F(SharedRepository, PipeIsNotReplacedByImport)
+{
+    const std::string pipe = repositoryPathOf("pipe.grp"), link = repositoryPathOf("link.grp");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
+    ASSERT_EQ(symlink(pipe.c_str(), link.c_str()), 0);
+    for (const char* name : {"pipe.grp", "link.grp"}) {
+        EXPECT_EQ(RM_ImportHBAFileA(folder.write(name, newFirmware).c_str()), RM_STATUS_ERROR_OPENING_RESOURCE) << name;
+        EXPECT_TRUE(std::filesystem::is_fifo(pipe)) << name;
+    }
+    unlink(link.c_str());
+    unlink(pipe.c_str());
 }
 
 TEST_F(SharedRepository, FileWithoutImportIsUsedWhoeverOwnsIt)
