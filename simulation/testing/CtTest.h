@@ -69,6 +69,27 @@ std::string captureLog(uint32_t traceFlags, Function function)
     return folder.read("log");
 }
 
+// Runs the function with a log that starts the library whenever a line with the flag TRACE_ADAPTER arrives. If the test
+// stops the library while the function waits for an adapter, the library runs again directly after the next request has
+// failed: waitForLibraryStart() writes such a line.
+template <typename Function>
+RM_STATUS runWithLogThatStartsLibrary(Function function)
+{
+    cookie_io_functions_t functions{};
+    functions.write = [](void*, const char*, size_t size) {
+        OOB_RizOBTcpSockInit();
+        return ssize_t(size);
+    };
+    FILE* log = fopencookie(nullptr, "w", functions);
+    FILE* formerLog = std::exchange(LogFp, log);
+    const uint32_t formerFlags = std::exchange(Options.traceFlags, TRACE_ADAPTER);
+    const RM_STATUS status = function();
+    Options.traceFlags = formerFlags;
+    LogFp = formerLog;
+    fclose(log);
+    return status;
+}
+
 // Returns an order for the test agent: it accepts requests with this opcode, and sends this payload (in hexadecimal
 // digits) in its reply.
 inline std::string formatOrderToReplyWithPayload(const std::string& opcode, const std::string& payload)

@@ -45,6 +45,16 @@ static bool hasRemoteAgentReplied(RM_STATUS status)
     return std::ranges::count(REPLIES, status);
 }
 
+bool waitForLibraryStart()
+{
+    trace(TRACE_ADAPTER, "The library was stopped. Waiting until it is started again.");
+    constexpr std::chrono::seconds MAX_RESTART_TIME(5);
+    const auto deadline = std::chrono::steady_clock::now() + MAX_RESTART_TIME;
+    while (!isOobClientRunning() && std::chrono::steady_clock::now() < deadline)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    return isOobClientRunning();
+}
+
 // Sends queries to a port until its host replies. A refusal is a reply, too.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling)
 {
@@ -56,8 +66,8 @@ RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const Ada
             trace(TRACE_ADAPTER, polling.traceFormat, status);
         if (hasRemoteAgentReplied(status))
             return RM_STATUS_OK;
-        // After RM_ExitLib(), no further query can be sent.
-        if (status == OOB_NOT_RUNNING || std::chrono::steady_clock::now() + polling.interval >= deadline)
+        const bool hasStopped = status == OOB_NOT_RUNNING && !waitForLibraryStart();
+        if (hasStopped || std::chrono::steady_clock::now() + polling.interval >= deadline)
             return status;
     }
 }

@@ -76,6 +76,9 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
 // Returns true if a status can mean that the agent has received the request, but its reply was lost. Such a request may
 // have been successful.
 bool canMeanLostReply(RM_STATUS status);
+// Waits some seconds until another thread starts the library again. Returns false if the library remains stopped. Call
+// this function after a request has failed with OOB_NOT_RUNNING.
+bool waitForLibraryStart();
 constexpr int MAX_RESTART_SECONDS = 90;  // how long to wait for an adapter that is restarting
 struct AdapterPolling {
     std::chrono::milliseconds first{500};      // the pause before the first query

@@ -114,8 +114,8 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
         const RM_STATUS status = RRM_DiagGetResults(host, port, handle, &results);
         trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] RRM_DiagGetResults: ret=%d, diag_state=%d\n", status,
               results.DiagState);
-        if (status == OOB_NOT_RUNNING)
-            return status;  // another thread has called RM_ExitLib()
+        if (status == OOB_NOT_RUNNING && !waitForLibraryStart())
+            return status;
     }
     RM_STATUS status = RM_STATUS_ERROR_RESPONSE_TIMEOUT;
     if (hasFinished())
@@ -202,8 +202,8 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
     while (!hasNewFirmwareVersion(before, versions)) {
         if (!pauseBefore(deadline))
             return status;
-        if (readFirmwareVersions(host, port, versions) == OOB_NOT_RUNNING)
-            return OOB_NOT_RUNNING;  // another thread has called RM_ExitLib()
+        if (readFirmwareVersions(host, port, versions) == OOB_NOT_RUNNING && !waitForLibraryStart())
+            return OOB_NOT_RUNNING;
     }
     const bool reportsVersionInFlash = !before[IN_FLASH].empty();
     if (!reportsVersionInFlash)
@@ -214,8 +214,8 @@ static RM_STATUS downloadFirmwareWithOlderRequest(HBA_NAME host, HBA_NAME port, 
     while (versions[RUNNING].empty() || versions[RUNNING] != versions[IN_FLASH]) {
         if (!pauseBefore(deadline))
             return RM_STATUS_ERROR_REBOOT_REQUIRED;
-        if (readFirmwareVersions(host, port, versions) == OOB_NOT_RUNNING)
-            return OOB_NOT_RUNNING;  // another thread has called RM_ExitLib()
+        if (readFirmwareVersions(host, port, versions) == OOB_NOT_RUNNING && !waitForLibraryStart())
+            return OOB_NOT_RUNNING;
     }
     return RM_STATUS_OK;
 }

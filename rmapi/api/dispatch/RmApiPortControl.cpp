@@ -42,10 +42,12 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
     for (;;) {
         std::optional<uint32_t> state;
         const RM_STATUS readStatus = readPortState(host, port, state);
-        if (readStatus == OOB_NOT_RUNNING)
-            return readStatus;  // another thread has called RM_ExitLib(), so the result of the reset remains unknown
-        // Some agents can never read the state, and always return RM_STATUS_ERROR.
-        const bool showsState = readStatus != RM_STATUS_ERROR && !canMeanLostReply(readStatus);
+        if (readStatus == OOB_NOT_RUNNING && !waitForLibraryStart())
+            return readStatus;  // the result of the reset remains unknown
+        // Some agents can never read the state, and always return RM_STATUS_ERROR. After OOB_NOT_RUNNING, the library
+        // runs again here, so the next read can show the state.
+        const bool showsState =
+            readStatus != RM_STATUS_ERROR && readStatus != OOB_NOT_RUNNING && !canMeanLostReply(readStatus);
         if (showsState) {
             isOffline = readStatus == RM_STATUS_ERROR_HBA_BUSY || state == HBA_PORTSTATE_OFFLINE;
             if (!isOffline)

@@ -146,6 +146,11 @@ int RizOBTcpSockUninit()
     return clientInstance().stop();
 }
 
+bool isOobClientRunning()
+{
+    return clientInstance().get() != nullptr;
+}
+
 static int openTcpConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
 try {
     const auto client = clientInstance().get();

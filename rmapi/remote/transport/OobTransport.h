@@ -60,6 +60,7 @@ enum OobStatus : int {
 int RizOBTcpSockInit();
 // Stops the client and closes all its connections. Unfinished requests fail with OOB_CONNECTION_LOST.
 int RizOBTcpSockUninit();
+bool isOobClientRunning();
 
 // Connects to an agent, within 400 ms, or 800 ms with IPv6. If localPort is 0, the system chooses the port. A forked
 // child cannot use its parent's connections.

@@ -5,9 +5,8 @@
 
 #include "RmHost.h"
 #include "RmPortControl.h"
-#include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/testing/CtTest.h"
 #include "simulation/testing/LocalAdapters.h"
-#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -96,5 +95,9 @@ TEST_F(Dispatch, StopsWaitingForAdapterWhenLibraryHasStopped)
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(waitForAdapter(REMOTE_HOST, UNKNOWN_PORT, TIME_LIMIT), RM_STATUS(OOB_NOT_RUNNING));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(TIME_LIMIT / 2));
-    OOB_RizOBTcpSockInit();
+
+    // Now the library is started again directly after the first query. So the function continues to wait.
+    const sim::TestAgent agent("api-dispatch=10.44.0.2", "", "none");
+    EXPECT_EQ(runWithLogThatStartsLibrary([&] { return waitForAdapter(agent.host(), UNKNOWN_PORT, TIME_LIMIT); }),
+              RM_STATUS_OK);
 }

@@ -223,8 +223,17 @@ TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
                                         path),
               RM_STATUS(OOB_NOT_RUNNING));
 
-    // The same with the older request, whose reply is lost. The file does not fit this adapter, so the library waits
-    // for a new firmware version.
+    // The library is stopped during the download, and started again. The call continues to wait for the result.
+    constexpr int SOME_REQUESTS = 3;
+    reportState(RM_DIAG_STATE_RUNNING, SOME_REQUESTS);
+    EXPECT_EQ(runWithLogThatStartsLibrary([&] {
+                  return stopLibraryDuringDownload({.start = opcodes::DOWNLOAD_AS_TEST, .poll = opcodes::TEST_RESULTS},
+                                                   DIREZOV_G5, path);
+              }),
+              RM_STATUS_OK);
+
+    // The library is stopped during a download with the older request, whose reply is lost. The file does not fit this
+    // adapter, so the library waits for a new firmware version.
     agent.carryOutWithoutReply(opcodes::DOWNLOAD);
     EXPECT_EQ(stopLibraryDuringDownload({.start = opcodes::DOWNLOAD, .poll = opcodes::ADAPTER_ATTRIBUTES}, ZEVUDE, path,
                                         DOWNLOAD_WITH_OPTION),

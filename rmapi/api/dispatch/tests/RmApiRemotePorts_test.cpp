@@ -238,18 +238,24 @@ TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
     agent.sendOrder("adapterctl heal");
     EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_OK);
 
-    // The reply to a reset counts as lost, and the port is still busy when another thread stops the library. So it is
-    // unknown whether the port comes back.
-    agent.replyNormally();  // also forgets the requests
-    agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
-    constexpr int ALL_READS = 1000;
-    refuseToReadState(ADAPTER_BUSY, ALL_READS);
-    auto reset = std::async(std::launch::async, [&] { return RM_ResetHBA(host, sli3Port); });
-    constexpr size_t RESET_QUERY_AND_READ = 3;
-    while (agent.receivedRequests().size() < RESET_QUERY_AND_READ)
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    OOB_RizOBTcpSockUninit();
-    EXPECT_EQ(reset.get(), RM_STATUS(OOB_NOT_RUNNING));
+    // The reply to a reset counts as lost, and the port is still busy when another thread stops the library.
+    const auto stopLibraryDuringReset = [&] {
+        agent.replyNormally();  // also forgets the requests
+        agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+        constexpr int ALL_READS = 1000;
+        refuseToReadState(ADAPTER_BUSY, ALL_READS);
+        auto reset = std::async(std::launch::async, [&] { return RM_ResetHBA(host, sli3Port); });
+        constexpr size_t RESET_QUERY_AND_READ = 3;
+        while (agent.receivedRequests().size() < RESET_QUERY_AND_READ)
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        OOB_RizOBTcpSockUninit();
+        const RM_STATUS status = reset.get();
+        OOB_RizOBTcpSockInit();
+        return status;
+    };
+    EXPECT_EQ(runWithLogThatStartsLibrary(stopLibraryDuringReset), RM_STATUS_ERROR_RESPONSE_TIMEOUT)
+        << "the library is started again, and the port remains busy";
+    EXPECT_EQ(stopLibraryDuringReset(), RM_STATUS(OOB_NOT_RUNNING)) << "it is unknown whether the port comes back";
 }
 
 TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
