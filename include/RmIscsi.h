@@ -66,8 +66,8 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
  * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
  * For one-way CHAP, set `AuthMethod` and the four fields that begin with "Target". For mutual CHAP, also set the four
- * fields that begin with "Init". Check that each secret has 12 to 16 bytes: a longer one is cut without a failure, and
- * an empty or missing one can leave the port with its previous secret, or without any.
+ * fields that begin with "Init". Check that each secret has 12 to 16 bytes: a longer one is refused, and an empty or
+ * missing one can leave the port with its previous secret, or without any.
  *
  * In a record that you have read, the secrets can be missing, encrypted or readable. So do not show them, and write
  * them into the record again before you send it. */
@@ -380,7 +380,7 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
 
 /**
  * Adds a target to a remote iSCSI port, like RM_iSCSI_AddTarget(), and marks this target as one from which the remote
- * host boots. The call can take 60 seconds.
+ * host boots if the attribute IscsiBootBiosState is 1 (see RM_iSCSI_SetBootSession()). The call can take 60 seconds.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.
@@ -395,7 +395,8 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. If RM_iSCSI_GetTargets() lists
- *         the target nevertheless, call RM_iSCSI_TargetLogin() with the right `auth`. Otherwise, repeat this call;
+ *         the target nevertheless, call RM_iSCSI_TargetLogin() with the right `auth`, and then
+ *         RM_iSCSI_SetBootSession(). Otherwise, repeat this call;
  *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -712,7 +713,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, con
 
 /**
  * Sets whether a remote host boots from a session of its iSCSI port. A session is a login of the port to a target,
- * which is a storage system.
+ * which is a storage system. To boot, the attribute IscsiBootBiosState must also be 1 (see RM_SetAdapterAttribute()).
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port 8-byte address of the iSCSI port, as RM_GetAllNodeAddr() lists it.

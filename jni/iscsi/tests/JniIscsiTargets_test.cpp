@@ -327,9 +327,8 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
          {"initiator name", "target name", "target secret"},
          everything,
          7},  // all values except the secret whose flag is false
-        // A text that is too long is truncated, and then is valid.
+        // A name that is too long is truncated, and then is valid.
         {"name too long", "targetChapName", std::string(600, 'n'), allValid, everything, 8},
-        {"secret too long", "initiatorChapSecret", std::string(300, 's'), allValid, everything, 8},
         {"no TCP port", "tcpPort", 0, allValid, {"options", "CHAP"}, 8},
     };
     for (const auto& row : rows) {
@@ -342,6 +341,13 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
         const auto isReadOfChap = [](const std::string& call) { return call.find("Chap") != call.npos; };
         EXPECT_EQ(std::ranges::count_if(listCallsIntoJava(), isReadOfChap), row.expectedReads);
     }
+
+    // A secret that is too long is refused. A login with a truncated secret would fail.
+    const Java longSecret =
+        addChap(createAddress("IscsiTargetInfo", "192.168.20.60", 3261)).set("targetChapSecret", std::string(300, 's'));
+    forgetReceivedRequests();
+    EXPECT_EQ(login(longSecret), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_THAT(getReceivedOpcodes(), IsEmpty());
 }
 
 TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)

@@ -98,8 +98,16 @@ static _RM_ISCSI_AUTH_INFO& getAuthInfo(Record& record)
     return record.auth;
 }
 
+static bool isTooLongSecret(std::span<const uint8_t> field)
+{
+    return std::ranges::count(field.first(CHAP_SECRET_SIZE + 1), 0) == 0;
+}
+
 // Writes a copy of the record into the request. The copy contains the secrets in encrypted form, and zeros in place of
 // secrets that are not valid. The caller's record does not change.
+//
+// The request fails with RM_STATUS_ERROR_PARAM_VALUE if CHAP uses a secret that is too long. With a shortened secret,
+// the port could not log in to the target any more.
 template <typename Record, typename Convert>
 static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record,
                                                 Convert convert, const char* callerName = __builtin_FUNCTION())
@@ -117,7 +125,12 @@ static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offse
         std::ranges::fill(auth.InitSecret, 0);
         validSecrets.initiatorSecret = nullptr;
     }
-    // Agents use only the first CHAP_SECRET_SIZE bytes, and only these are encrypted. So do not send the other bytes.
+    // One-way CHAP uses only TargetSecret, and mutual CHAP uses both secrets.
+    constexpr uint32_t ONE_WAY_CHAP = 1, MUTUAL_CHAP = 2;
+    const bool usesTooLongSecret = (auth.AuthMethod >= ONE_WAY_CHAP && isTooLongSecret(auth.TargetSecret)) ||
+                                   (auth.AuthMethod >= MUTUAL_CHAP && isTooLongSecret(auth.InitSecret));
+    request.markFailedUnless(!usesTooLongSecret, RM_STATUS_ERROR_PARAM_VALUE);
+    // Only the first CHAP_SECRET_SIZE bytes are encrypted. So do not send the bytes behind them.
     for (auto* secret : {&auth.TargetSecret, &auth.InitSecret})
         std::ranges::fill(std::span(*secret).subspan(CHAP_SECRET_SIZE), 0);
     const RM_STATUS status = encryptChapData(CIPHER_ENCRYPT, validSecrets);

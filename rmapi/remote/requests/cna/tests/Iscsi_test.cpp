@@ -299,9 +299,10 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS properties{.auth = MUTUAL};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults;
     _RM_ISCSI_AUTH_INFO auth = MUTUAL;
-    // Only 16 bytes of a secret are encrypted. The library must not send the rest of a longer secret.
-    for (uint8_t* secret : {initiator.auth.InitSecret, initiator.auth.TargetSecret})
-        memcpy(secret + 16, "secret", 6);
+    // Only the first 16 bytes of a field are encrypted. The library must not send the bytes behind them.
+    for (auto* field : {&initiator.auth.InitSecret, &initiator.auth.TargetSecret})
+        for (size_t i = 17; i < sizeof *field; ++i)
+            (*field)[i] = "secret"[i % 6];
     const std::string log = captureLog(UINT32_MAX, [&] {
         for (int twice = 0; twice < 2; ++twice)  // the two requests are compared below
             EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, ARCHIVE_TARGET, &auth, nullptr),
@@ -342,6 +343,38 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
     EXPECT_FALSE(isInLog("cret")) << "the log must not contain this part of a secret as a word";
     EXPECT_FALSE(isInLog(encrypted)) << "the log must not contain the first word of an encrypted secret";
     EXPECT_EQ(log.find("secret"), std::string::npos);
+}
+
+TEST_F(ManagedIscsi, RefusesSecretsThatAreTooLong)
+{
+    // Agents use only 16 bytes of a secret. With the beginning of a longer secret, the next login would fail.
+    constexpr uint32_t NO_CHAP = 0, ONE_WAY_CHAP = 1;
+    const auto setAuthentication = [&](uint32_t method, bool areSecretsValid, const char* initSecret,
+                                       const char* targetSecret) {
+        _RM_ISCSI_AUTH_INFO auth = MUTUAL;
+        auth.AuthMethod = method;
+        auth.InitSecretValid = auth.TargetSecretValid = areSecretsValid;
+        strcpy(reinterpret_cast<char*>(auth.InitSecret), initSecret);
+        strcpy(reinterpret_cast<char*>(auth.TargetSecret), targetSecret);
+        return RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, ARCHIVE_TARGET, &auth, nullptr);
+    };
+    constexpr char LONGEST[] = "sixteen-letters!", TOO_LONG[] = "seventeen-letters";
+    agent.replyNormally();  // forgets the requests
+    EXPECT_EQ(setAuthentication(MUTUAL_CHAP, true, TOO_LONG, LONGEST), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(setAuthentication(MUTUAL_CHAP, true, LONGEST, TOO_LONG), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(setAuthentication(ONE_WAY_CHAP, true, LONGEST, TOO_LONG), RM_STATUS_ERROR_PARAM_VALUE);
+    _RM_ISCSI_AUTH_INFO whole = MUTUAL;
+    memset(whole.TargetSecret, 's', sizeof whole.TargetSecret);
+    EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, ARCHIVE_TARGET, &whole, nullptr),
+              RM_STATUS_ERROR_PARAM_VALUE)
+        << "whole field";
+    EXPECT_TRUE(agent.receivedRequests().empty()) << "no request must contain a shortened secret";
+
+    // A secret that is not used can have any length. Otherwise, a program could not write a record that it has read.
+    EXPECT_EQ(setAuthentication(MUTUAL_CHAP, true, LONGEST, LONGEST), RM_STATUS_OK);
+    EXPECT_EQ(setAuthentication(MUTUAL_CHAP, false, TOO_LONG, TOO_LONG), RM_STATUS_OK);
+    EXPECT_EQ(setAuthentication(ONE_WAY_CHAP, true, TOO_LONG, LONGEST), RM_STATUS_OK);
+    EXPECT_EQ(setAuthentication(NO_CHAP, true, TOO_LONG, TOO_LONG), RM_STATUS_OK);
 }
 
 TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
