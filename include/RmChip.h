@@ -13,7 +13,7 @@
  *
  * If a port has no link, the functions for settings put the chip into maintenance mode while they read or write them.
  * This takes both ports of the adapter out of service. If the call fails, or if the program is killed during the call,
- * both can stay out of service. Then call RM_GetPortAttributes() for one of them, which brings both back.
+ * both can stay out of service. Then call RM_GetPortAttributes() for both ports, which brings them back.
  *
  * Most settings belong to one port. But FcoeFormat, the PFC flag and the priority groups apply to both ports.
  * A port of this host is found by its WWPN alone, whatever `host` is.
@@ -372,7 +372,7 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * @param test The number of the command. For example, 22 prints the configuration, 23 the diagnostic log, and 25 the
  *        version of the firmware: these commands have no arguments. The beginning of RmChip.h lists all commands with
  *        their arguments. For a port of a remote host, use only commands without arguments: the call sends only the
- *        number of the command, and refuses the commands 6 to 9.
+ *        number of the command. It refuses command 7, and the commands 6, 8 and 9 unless all arguments are 0.
  * @param address An argument of the command, like the parameters after it. Pass 0 for arguments that the command does
  *        not use.
  * @return RM_STATUS_OK if the command has succeeded;

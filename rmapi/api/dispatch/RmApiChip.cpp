@@ -139,23 +139,26 @@ RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uin
 
 // ---- Maintenance
 
-// Returns whether a command of the maintenance console changes the chip according to its arguments. These commands
-// write memory or the MAC addresses, set the loopback mode, or run diagnostics.
-static bool changesChipByArguments(uint32_t test)
+// Returns whether a remote host can run a command of the maintenance console. The request contains only the number of
+// the command. It has no fields for the arguments, so the remote host uses 0 for each of them.
+static bool canRunOnRemoteHost(uint32_t test, bool hasArguments)
 {
-    constexpr uint32_t WRITE_MEMORY = 6, RUN_DIAGNOSTICS = 9;  // the first and the last of these commands
-    return test >= WRITE_MEMORY && test <= RUN_DIAGNOSTICS;
+    constexpr uint32_t WRITE_MEMORY = 6, WRITE_MAC_ADDRESSES = 7, SET_LOOPBACK = 8, RUN_DIAGNOSTICS = 9;
+    if (test == WRITE_MAC_ADDRESSES)
+        return false;  // the remote host would erase the MAC addresses of the chip
+    const bool changesChipByArguments = test == WRITE_MEMORY || test == SET_LOOPBACK || test == RUN_DIAGNOSTICS;
+    return !changesChipByArguments || !hasArguments;
 }
 
 // Runs a command of the maintenance console of the adapter's FCoE chip.
 RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                         uint32_t value2, uint32_t value3, uint32_t value4)
 {
-    // The request to a remote host contains only the number of the test. It has no fields for the other arguments, so
-    // the remote host would replace the MAC addresses of the chip by zeros, for example.
+    const bool hasArguments = address || count || value1 || value2 || value3 || value4;
     return dispatchByPort(
         port, [&] { return LRM_ZozoviTest(port, test, address, count, value1, value2, value3, value4); },
         [&] {
-            return changesChipByArguments(test) ? RM_STATUS_ERROR_NOT_SUPPORTED : RRM_ZozoviTest(host, port, test);
+            return canRunOnRemoteHost(test, hasArguments) ? RRM_ZozoviTest(host, port, test)
+                                                          : RM_STATUS_ERROR_NOT_SUPPORTED;
         });
 }

@@ -551,7 +551,12 @@ TEST_F(RemoteChipSettings, SettingsCanBeChangedAndConsoleTestsCanBeRun)
     agent.replyNormally();  // clears the list of received requests
     for (const uint32_t test : {WRITE_MEMORY_TEST, SET_MAC_ADDRESSES_TEST, LOOPBACK_TEST, DIAGNOSTICS_TEST})
         EXPECT_EQ(RM_ZozoviTest(host, port, test, 1, 2, 3, 4, 5, 6), RM_STATUS_ERROR_NOT_SUPPORTED) << test;
+    EXPECT_EQ(RM_ZozoviTest(host, port, SET_MAC_ADDRESSES_TEST, 0, 0, 0, 0, 0, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_TRUE(agent.receivedRequests().empty());
+
+    // If all arguments are 0, the remote host does what the caller wants. For example, it switches the loopback off.
+    for (const uint32_t test : {WRITE_MEMORY_TEST, LOOPBACK_TEST, DIAGNOSTICS_TEST})
+        EXPECT_EQ(RM_ZozoviTest(host, port, test, 0, 0, 0, 0, 0, 0), RM_STATUS_OK) << test;
 }
 
 TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)

@@ -175,7 +175,7 @@ TEST_F(PortRecovery, EndsMaintenanceModeOfTheChipThroughTheOtherPort)
     killDuring(withoutLink, readChipParameters, {.call = sim::CHIP_CALL, .command = CHANGE_CHIP_MODE, .skip = 1});
     EXPECT_FALSE(isInService(other));
 
-    // RmChip.h promises that RM_GetPortAttributes() for either port ends maintenance mode.
+    // A program that only uses the other port must end maintenance mode, too.
     runNextHolder(other, NO_FAULT, readAttributes);
     EXPECT_TRUE(isInService(other));
 }
