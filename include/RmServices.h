@@ -33,8 +33,8 @@
  * @param password Password of the user, at most 63 characters.
  * @param group Receives the user's management group, which says what he may do. If he is in several of these groups,
  *        only this one counts, even if another one has more rights:
- *        - 1 (vtmlocaluser) or 2 (vtmuser): read data, and make the few changes that need no login.
- *        - 3 (vtmlocaladmin) or 4 (vtmadmin): read data, and make all changes.
+ *        - 1 (vtmlocaluser) or 2 (vtmuser): read most data, and make the few changes that need no login.
+ *        - 3 (vtmlocaladmin) or 4 (vtmadmin): read all data, and make all changes.
  * @return RM_STATUS_OK if the user is logged in;
  *         RM_STATUS_ERROR_NOT_IN_GROUP if the user is logged in, but is in none of these groups on this host. `group`
  *         is then unchanged. The user may still have the right to change remote hosts;
@@ -57,9 +57,10 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
  * does not run scripts that they have replaced. But if other software runs a program from there as root, a member can
  * become root.
  *
- * Call this function as root, after RM_InitLib(), and restart the management agent and the discovery daemon afterwards.
- * The host needs the package acl. The call can be repeated, for example after a failure or for a new group. If other
- * processes are changing the access or the settings of this software, the call waits for them, at most a minute.
+ * Call this function as root, after RM_InitLib(). Afterwards, restart the management agent, the discovery daemon and
+ * all other programs that use this library. The host needs the package acl. The call can be repeated, for example after
+ * a failure or for a new group. If other processes are changing the access or the settings of this software, the call
+ * waits for them, at most a minute.
  *
  * @return RM_STATUS_OK if the groups have access;
  *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of these groups;
@@ -69,13 +70,14 @@ RM_API RM_STATUS AddGroupPrivileges(void);
 
 /**
  * Removes the access to the installed files that AddGroupPrivileges() has given to the management groups. Afterwards,
- * only root can use the library. Only root can call this function.
+ * only root can use the library.
  *
- * The call can be repeated after a failure. If other processes are changing the access or the settings of this
- * software, the call waits for them, at most a minute.
+ * Call this function as root, and before you delete the groups: the system can give the number of a deleted group to a
+ * new group, which then has its access. The call can be repeated after a failure. If other processes are changing the
+ * access or the settings of this software, the call waits for them, at most a minute.
  *
  * @return RM_STATUS_OK if the groups have no access any more, except to two lock files that contain no data;
- *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of these groups;
+ *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of these groups, and there is no access to remove;
  *         RM_STATUS_ERROR_WRITING_FILE if the caller is not root, or if a group may still have access.
  */
 RM_API RM_STATUS RemoveGroupPrivileges(void);

@@ -462,7 +462,9 @@ RM_STATUS AddGroupPrivileges(void)
 // Removes the access that AddGroupPrivileges() has given to the management groups.
 RM_STATUS RemoveGroupPrivileges(void)
 {
-    if (!checkThatAManagementGroupExists())
+    // The settings note exists until all access has been removed (see SettingsNote.h). The groups may have been deleted
+    // earlier. Their ids then still have access, and the system can give these ids to new groups.
+    if (!canManagementGroupsWriteSettings() && !checkThatAManagementGroupExists())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     return RemoveGroupPrivileges_Linux();
 }

@@ -271,6 +271,22 @@ TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
     runShell("cp /tmp/group /etc/group");
 }
 
+TEST_F(GroupPermissions, AccessCanBeRemovedAfterAllGroupsWereDeleted)
+{
+    // The ids of the deleted groups still have access, and the system can give these ids to new groups.
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    const gid_t oldId = getGroupId("vtmuser");
+    runShell("cp /etc/group /tmp/group && sed -i /^vtm/d /etc/group");
+    EXPECT_EQ(readPermissions(oldId, SECRET_SETTINGS_FILE), "r");
+
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(readPermissions(oldId, SECRET_SETTINGS_FILE), "");
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_NO_MANAGEMENT_GROUP) << "there is no access left";
+
+    // Restore the groups for the next tests.
+    runShell("cp /tmp/group /etc/group");
+}
+
 TEST_F(GroupPermissions, LocksOfOtherUsersDoNotDelayRoot)
 {
     // Another user has locked the directories of the settings. Root must change the access nevertheless.
