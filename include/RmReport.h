@@ -12,12 +12,19 @@
  * LUNs. It does not contain NVMe subsystems.
  *
  * The host list is the file hbahosts.lst in the installation directory (see RM_GetAppInstallDirA()). To add a host,
- * call HBADisc_AddOOBHostA() (see hbadisc.h). A host that does not reply delays the report by 30 seconds or more.
- * Values that a host does not report are missing from the report, or have the text "n/a".
+ * call HBADisc_AddOOBHostA() (see hbadisc.h). If a listed host has the same name as this host, both can appear as one
+ * host. Adapters of a host can appear as one adapter if they have the same serial number.
+ *
+ * A host that does not reply delays the report by 30 seconds or more. A port that is busy, for example with a test, can
+ * delay it by 3 seconds for each LUN.
+ *
+ * Hosts, ports, targets and LUNs that could not be read can be missing, and the report does not say so. To check it,
+ * compare it with RM_GetAllNodeAddr() for each host, and with RM_GetFcpTargetMapping() for each port. Other values that
+ * could not be read are missing, empty, "n/a" or "None".
  *
  * @param fileName Path of the file, which is overwritten. If it is null or empty, the report goes to standard output.
  * @param format 1 for XML, any other value for CSV.
- * @return RM_STATUS_OK if the report has been written, even if hosts or ports are missing because they did not reply;
+ * @return RM_STATUS_OK if the report has been written, even if it is incomplete;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened. A CSV report then goes to standard output;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written;
  *         RM_STATUS_ERROR_BUFFER_ALLOC if there is not enough memory.

@@ -117,6 +117,10 @@ void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
         readNicFunctionsAndUpdateProgress(port, adapter, host);
     }
     for (_FCPORT& port : adapter.each<_FCPORT>(List::fcPorts)) {
+        // The record of the adapter contains the firmware of its first port. Another port can have other firmware: an
+        // older adapter has separate firmware for each port, and a card can have two adapters with one serial number.
+        if (!port.isFirstInList() && !adapter.quostinAdapter)
+            readFirmwareOfPort(port, host);
         GetPortDetails(port, adapter, host);
         readNicFunctionsAndUpdateProgress(port, adapter, host);
     }

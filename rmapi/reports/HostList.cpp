@@ -90,7 +90,7 @@ void GetHostInfo(_HOSTINFO& host)
     if (names.status() != RM_STATUS_OK)
         return;
     host.hostName = host.listedName;
-    host.reportedPortCount = names.entries().size();
+    host.reportedPorts.assign(names.begin(), names.end());
     for (const HBA_NAME& port : names)
         if (auto found = readPortFromHost(port, host))
             host.foundPorts.push_back(std::move(*found));
@@ -155,7 +155,13 @@ static bool isSameHost(const _HOSTINFO& host, const _HOSTINFO& earlierHost)
         return earlierHost.ipAddress == host.ipAddress && earlierHost.portText == host.portText;
     // If the host has not replied at the earlier address, earlierHost.hostName is empty. Both entries are then kept,
     // because the other address may work.
-    return earlierHost.hostName == host.listedName;
+    if (earlierHost.hostName != host.listedName)
+        return false;
+    // Different hosts can have the same name, for example "localhost". Only their ports distinguish them from one host
+    // with two addresses.
+    const auto& ports = host.reportedPorts;
+    const auto& earlierPorts = earlierHost.reportedPorts;
+    return ports.empty() || earlierPorts.empty() || std::ranges::find_first_of(ports, earlierPorts) != ports.end();
 }
 
 static void removeRepeatedHosts(Record& site)
@@ -198,10 +204,16 @@ static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA
     const std::string name = Value(info.hostName, sizeof info.hostName).text();
     // A host of the host files may have no name, but it has an IP address. A port without a host name must not be added
     // to such a host.
-    _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& candidate) {
+    const auto hasNameOfHost = [&](const _HOSTINFO& candidate) {
         const bool isListedWithoutName = name.empty() && !candidate.ipAddress.empty();
         return candidate.hostName == name && !isListedWithoutName;
+    };
+    // Several hosts can have this name. Then the port belongs to the host that has reported it.
+    _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& candidate) {
+        return hasNameOfHost(candidate) && std::ranges::count(candidate.reportedPorts, info.wwpn);
     });
+    if (!host)
+        host = findHost(site, hasNameOfHost);
     if (!host) {
         host = &site.add<_HOSTINFO>(List::hosts);
         host->hostName = name;
@@ -247,7 +259,7 @@ size_t GetHostList(Record& site)
     size_t foundPortCount = addLocalAndDiscoveredPorts(site);
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts)) {
-        foundPortCount += host.reportedPortCount;
+        foundPortCount += host.reportedPorts.size();
         createAdapters(host);
         hosts.AddEntry(&host);
     }

@@ -50,7 +50,7 @@ struct _HOSTINFO : Record {
     // discovered.
     std::string listedName, ipAddress, portText;
     bool isCimHost = false;
-    size_t reportedPortCount = 0;  // the number of ports that a listed host has reported
+    std::vector<HBA_NAME> reportedPorts;  // the names of all ports that a listed host has reported
     std::vector<FoundPort> foundPorts;
     EncryptionData encryption;
     bool serverAttributesRead = false;

@@ -81,18 +81,25 @@ static void setAdapterNameFromModelOrFamily(sAdapter& adapter, const AttributeVa
     adapter.set(adapterName, values.findText(VpdModelName).value_or(name));
 }
 
-static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
+static void setBootVersion(Record& record, const AttributeValues& values)
 {
     enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED, BOOT_NOT_PRESENT };
     const auto state = values.findNumber32(BootBiosState);
     const auto version = values.findText(BootBiosVersion);
     // A converged adapter (JX) shows the version in any state, because its iSCSI functions do not report a state.
-    if (version && (state == BOOT_ENABLED || adapter.isJX()))
-        adapter.set(bootVersion, *version);
+    if (version && (state == BOOT_ENABLED || isJX(record)))
+        record.set(bootVersion, *version);
     else if (state == BOOT_DISABLED)
-        adapter.set(bootVersion, "Disabled");
+        record.set(bootVersion, "Disabled");
     else if (state == BOOT_NOT_PRESENT)
-        adapter.set(bootVersion, "Not present");
+        record.set(bootVersion, "Not present");
+}
+
+// Sets the EFI version to NA if the adapter has this attribute, but with an empty text.
+static void replaceEmptyEfiVersion(Record& record, const AttributeValues& values)
+{
+    if (values.findText(FCEFIBIOSVersion) == "")
+        record.set(fcEfiBios, NA);
 }
 
 // Reads the attributes of an adapter through one of its ports or functions.
@@ -115,9 +122,7 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
         adapter.fillFromAttributes(NIC_FIRMWARE, block);
         adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
     }
-    // The report shows NA if the adapter has this attribute, but with an empty text.
-    if (block.values().findText(FCEFIBIOSVersion) == "")
-        adapter.set(fcEfiBios, NA);
+    replaceEmptyEfiVersion(adapter, block.values());
     return RM_STATUS_OK;
 }
 
@@ -149,6 +154,21 @@ RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
     // second call is necessary.
     const RM_STATUS status = HBAINFO_GetHBAAttributes((function ? function : fcPort)->name, adapter, host);
     return adapter.quostinAdapter && fcPort ? HBAINFO_GetFCHBAAttributes(fcPort->name, adapter, host) : status;
+}
+
+void readFirmwareOfPort(_FCPORT& port, _HOSTINFO& host)
+{
+    constexpr Fields BOOT_CODE = {ADAPTER, "FCoEUniversalVersion", "FCoEFCODEVersion"};
+    const AttributeReply block(host, RM_GetHBAAttributes, port.name);
+    if (!block.hasAdapterAttributes() || block.values().text(OperationalName).empty())
+        return;
+    // Without these texts, the report would show the version of another port for each attribute that is missing here.
+    for (const Fields& fields : {Fields(FIRMWARE), BOOT_CODE, bootVersion})
+        port.set(fields, "");
+    port.fillFromAttributes(FIRMWARE, block);
+    port.fillFromAttributes(BOOT_CODE, block);
+    replaceEmptyEfiVersion(port, block.values());
+    setBootVersion(port, block.values());
 }
 
 // ---- Hosts and ports

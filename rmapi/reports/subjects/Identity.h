@@ -275,6 +275,9 @@ std::optional<std::string> findAdapterTypeName(uint32_t adapterType);
 RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host);
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host);
 RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host);
+// Reads the versions of the firmware and boot code of a port. If the firmware cannot be read, the report shows all
+// versions of the adapter, which come from its first port.
+void readFirmwareOfPort(_FCPORT& port, _HOSTINFO& host);
 // Reads the attributes of the host, unless another port has already read them.
 void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host);
 void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host);

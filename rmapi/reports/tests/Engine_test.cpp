@@ -100,6 +100,18 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
     EXPECT_THAT(
         createReport(CSV).findCells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
         ElementsAre("reports-1|3|4"));
+
+    // Now the list also contains the local host. The local ports belong only to this entry, although the other host has
+    // the same name.
+    const sim::TestAgent localHost("reports=10.71.0.4", NO_SETUP, "small_host.scn");
+    writeHostList("10.71.0.2 # reports-1\n10.71.0.4 # reports-1\n");
+    EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostIPAddress", "NumberOfAdapterPorts"}),
+                ElementsAre("10.71.0.2|2", "10.71.0.4|2"));
+
+    // This is also true for a port that can only be read the second time.
+    sim::injectFault({.board = 0, .call = "HBA_GetAdapterAttributes", .result = 1});
+    EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostIPAddress", "NumberOfAdapterPorts"}),
+                ElementsAre("10.71.0.2|2", "10.71.0.4|2"));
 }
 
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
@@ -111,10 +123,10 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
     writeHostList(
         "10.71.0.1:23400 # twin\n"  // does not reply
         "10.71.0.2 # twin\n"
-        "10.71.0.3 # twin\n"  // not in the report: the name is repeated
+        "10.71.0.3 # twin\n"  // a different host with the same name
+        "fd71::2 # twin\n"    // not in the report: the same host as 10.71.0.2
         "10.71.0.3 # single\n"
-        "fd71::2 # single\n"  // not in the report: the name is repeated
-        "10.71.0.3\n");       // not in the report: the address is repeated
+        "10.71.0.3\n");  // not in the report: the address is repeated
     // The statistics change from report to report.
     const auto readRowsExceptStatistics = [this] {
         Items items = createReport(CSV).items;
@@ -129,8 +141,9 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
     EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());
 
     // The host that does not reply has no name. The local host (reports-1) has no IP address.
-    EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
-                ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
+    EXPECT_THAT(
+        createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
+        ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "twin|10.71.0.3|1", "single|10.71.0.3|1", "reports-1||1"));
 }
 
 TEST_F(ReportEngine, WaitsForSilentHostsInParallel)

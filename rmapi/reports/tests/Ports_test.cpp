@@ -66,6 +66,30 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
                 ElementsAre("1|2"));
 }
 
+TEST_F(ReportOfPorts, ShowsFirmwareOfEachPort)
+{
+    // The two ports of an older adapter can have different firmware.
+    sim::Port &first = port(CASKEL, 0), &second = port(CASKEL, 1);
+    copyText(second->firmwareVersion, "2.82a9");
+    EXPECT_THAT(createReport(CSV).findCells("PortInformation row", {"FirmwareVersion"}, "AdapterName", "KZ4002"),
+                ElementsAre(first->firmwareVersion, "2.82a9"));
+
+    // If only the boot code of the second port cannot be read, the report does not show that of the first port.
+    constexpr int READ_FLASH = 0x17;
+    sim::injectFault({.board = second->board, .command = READ_FLASH, .times = sim::ALL_CALLS, .result = 1});
+    EXPECT_THAT(
+        createReport(CSV).findCells("PortInformation row", {"FirmwareVersion", "BootVersion"}, "AdapterName", "KZ4002"),
+        ElementsAre("2.82a4|5.12a3", "2.82a9|"));
+
+    // If the programs of the second port cannot be read, the report shows all texts of the first port, not a mixture.
+    constexpr int READ_REVISIONS = 0x11;
+    sim::injectFault({.board = second->board, .command = READ_REVISIONS, .times = sim::ALL_CALLS, .result = 1});
+    const Texts rows =
+        createReport(CSV).findCells("Firmware row", {"CurrentVersion", "KernelVersion"}, "AdapterName", "KZ4002");
+    ASSERT_THAT(rows, SizeIs(2));
+    EXPECT_EQ(rows[1], rows[0]);
+}
+
 TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
 {
     // The local host has adapters of all families. Each paragraph below checks a part of the report that differs
