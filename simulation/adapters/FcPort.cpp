@@ -58,7 +58,19 @@ constexpr Counter COUNTERS[] = {
 struct Statistics {
     uint32_t isRead;
     HBA_PORTSTATISTICS counters;
+    uint64_t countedUntilNs;  // SecondsSinceLastReset contains the seconds until this time, see steadyTimeNs()
 };
+
+// Adds the whole seconds since the last call to SecondsSinceLastReset. A negative value does not change, because the
+// driver does not support this counter.
+void updateSecondsSinceLastReset(Statistics& statistics)
+{
+    constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
+    const uint64_t seconds = (steadyTimeNs() - statistics.countedUntilNs) / NS_PER_SECOND;
+    statistics.countedUntilNs += seconds * NS_PER_SECOND;
+    if (statistics.counters.SecondsSinceLastReset >= 0)
+        statistics.counters.SecondsSinceLastReset += static_cast<HBA_INT64>(seconds);
+}
 
 // Sets the bit for an FC-4 type. The bits are in 32-bit words, which are big-endian.
 void addFc4Type(HBA_FC4TYPES& types, unsigned type)
@@ -206,11 +218,13 @@ HBA_PORTSTATISTICS& portStatistics(const Port& port)
     auto& statistics = port.record<Statistics>("statistics");
     if (!statistics.isRead) {
         statistics.isRead = 1;
+        statistics.countedUntilNs = steadyTimeNs();
         for (const Counter& counter : COUNTERS) {
             const std::string text = port.setting((std::string("statistics.") + counter.name).c_str());
             statistics.counters.*counter.value = text.empty() ? counter.initialValue : atoll(text.c_str());
         }
     }
+    updateSecondsSinceLastReset(statistics);
     return statistics.counters;
 }
 

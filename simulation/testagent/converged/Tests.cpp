@@ -44,7 +44,9 @@ static bool supportsTest(const Function& function, uint32_t kind)
 static bool startTest(const Request& request, Reply& reply)
 {
     const Function* function = findFunction(request.name(28));
-    const uint32_t kind = request.number(4);
+    // RM_DiagLoopBackTest() sends the same kind for both loopbacks. Byte 16 says whether it means the internal one.
+    const bool isExternalLoopback = request.number(4) == RM_DIAG_TEST_LOOPBACK && !request.number(16);
+    const uint32_t kind = isExternalLoopback ? uint32_t(RM_DIAG_TEST_EXTERNAL_LOOPBACK) : request.number(4);
     const bool isSupported = function && supportsTest(*function, kind);
     if (!function || (function->kind == FCOE && !isSupported))
         return false;  // FCoE ports also have tests of Fibre Channel ports, which the normal handler starts

@@ -173,6 +173,13 @@ TEST_F(RemoteDiagnostics, RunLoopbacksOfConvergedAdapters)
         }
         EXPECT_EQ(start(port, RM_DIAG_LB_INTERNAL, CYCLES, FINITE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
+        // The oldest function sends another kind of request for the external loopback.
+        constexpr uint8_t EXTERNAL = 0;
+        ASSERT_EQ(RM_DiagLoopBackTest(convergedHost.host(), port, EXTERNAL, CYCLES, CONTINUE_ON_ERROR, &handle),
+                  RM_STATUS_OK);
+        ASSERT_EQ(RM_DiagGetResults(convergedHost.host(), port, handle, &results), RM_STATUS_OK);
+        EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
+
         ASSERT_EQ(start(port, RM_DIAG_LB_MAC, RM_DIAG_UNTIL_CANCELED, INFINITE), RM_STATUS_OK);
         EXPECT_EQ(RM_DiagGetResults(convergedHost.host(), port, handle, &results), RM_STATUS_ERROR_TEST_RUNNING);
         EXPECT_EQ(RM_DiagCancelDiagnostic(convergedHost.host(), port, handle), RM_STATUS_OK);
