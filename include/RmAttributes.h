@@ -83,6 +83,9 @@ enum RM_AttributeType {
  * Of the statistics:
  * - TxWords and RxWords count words of 4 bytes, and TxKBCount and RxKBCount the same data in units of 1024 bytes.
  * - ActiveRPIs and ActiveXRIs are not sums: they are the present numbers of logins and of exchanges.
+ * - SecondsSinceLastReset is the time since the counters were reset, as far as the driver knows. If a counter becomes
+ *   smaller, ignore the difference: a restart of the host, for example, can reset some counters and keep others, and
+ *   some have only 32 bits.
  *
  * Attributes whose names begin with "Cna" or "Nic" and end with a number belong to converged adapters. Their management
  * service defines the meaning. */
@@ -621,7 +624,8 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.
  * @param block Receives the counters. RM_GetAttributeValue() finds the value of a counter. 4096 bytes are usually
- *        enough. A counter that the driver does not support is missing, or has the value 0xFFFFFFFFFFFFFFFF.
+ *        enough. A counter is missing, or has the value 0xFFFFFFFFFFFFFFFF, if the driver does not support it, or if it
+ *        could not be read this time.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used. For a
  *        remote port, it is unchanged.
  * @return RM_STATUS_OK if the counters have been read;
@@ -702,7 +706,7 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to a remote host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmHost.h). Some counters can then be 0 already, so read them again.
  */
 RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);
 

@@ -171,8 +171,8 @@ RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO*
 /**
  * Changes the channels of a port of a remote host. These are the PCI functions into which the port is split.
  *
- * The call interrupts the traffic of channels that it disables or moves to another VLAN. It can take 45 seconds, or two
- * and a half minutes if the remote host has an older agent. After a failure, some of the channels may have changed.
+ * The call interrupts the traffic of channels that it disables or moves to another VLAN, even if the host boots from
+ * them. It can take two and a half minutes. After a failure, some of the channels may have changed.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN or MAC address of the port, as RM_GetAllNodeAddr() lists it.

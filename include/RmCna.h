@@ -96,8 +96,8 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
  *        - PHY_SPEED_AUTO: the port negotiates its speed. `speed` can name several speeds, for example "10Gb/1Gb".
  *        - PHY_SPEED_FORCE: the port uses `speed` without negotiation.
  * @param cableLength Pass -1. Only if the call then returns RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED, pass the length of
- *        the copper cable. Only the documentation of the adapter says in which unit, and which lengths are possible.
- *        The attribute CnaPortAttr851 contains the length that is set now (see RM_GetPortAttributes()).
+ *        the copper cable, in the unit that the documentation of the adapter defines. RM_GetPortAttributes() reads the
+ *        present length (CnaPortAttr851). Read it before you pass -1, which can delete it.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next restart of its host;
  *         RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED if the port does not support this speed;

@@ -242,7 +242,10 @@ RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
  * Deletes all DH-CHAP entries and secrets of an adapter. These are the settings and the passwords with which the ports
  * of the adapter and the fabric authenticate each other.
  *
- * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()).
+ * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()). If
+ * it was set to 1 permanently, it is 1 again after a restart of the host, and a port without an entry can then lose its
+ * disks. So before the restart, add new entries and secrets for the ports of this adapter. Or set enable-auth to 0
+ * permanently, if no adapter of the host needs DH-CHAP any more.
  *
  * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of any port of the adapter.

@@ -23,12 +23,14 @@
  * RM_GetHBAFeature() reads 1 if a port supports a test (see RmAttributes.h): FEATURE_POSTTEST, FEATURE_INTLOOP,
  * FEATURE_EXTLOOP, FEATURE_PCILOOP, FEATURE_ECHOTEST, FEATURE_CNA_DDRDMA_TEST, FEATURE_CNA_MACLOOP_TEST,
  * FEATURE_CNA_PHYLOOP_TEST, FEATURE_MDIO_TEST or FEATURE_TDR_TEST. Check this first: some tests also start on a port
- * that does not support them, and then fail as on a defective port. Infinite tests also need FEATURE_INFINITETEST, and
- * tests that send your text FEATURE_PATTERNTEST. Whether a port supports a D_Port test is only known after the test.
+ * that does not support them, and then fail as on a defective port. If a port of this host has FEATURE_CNA_DDRDMA_TEST,
+ * all its loopbacks fail like this, even on a good adapter. Infinite tests also need FEATURE_INFINITETEST, and tests
+ * that send your text FEATURE_PATTERNTEST.
  *
  * What the tests do to the disks behind the port:
  * - Loopback (also an internal one), power-on self test and D_Port test: the disks cannot be reached until the test has
- *   finished. Test such a port only if its disks (see RM_GetFcpTargetMapping()) are unused, or have another path.
+ *   finished. Test such a port only if all its disks are unused, or have another path. Three functions show them:
+ *   RM_GetFcpTargetMapping(), RM_VPListTargets() for virtual ports, and RM_GetAllNodeInfoV2() for NVMe targets.
  * - PCI loopback, echo and trace route: the disks can be used as before.
  *
  * While a test runs, other functions for the port can fail: after 3 seconds with RM_STATUS_ERROR_HBA_BUSY, or at once
@@ -88,8 +90,7 @@ enum RM_DiagState {
     RM_DIAG_STATE_CANCELING = 4,
     RM_DIAG_STATE_CANCELED = 5,
     RM_DIAG_STATE_COMPLETE = 6, /* the test has finished, passed or not */
-    /* The library uses these states of a D_Port test internally. RM_DiagGetResultsDPort() returns status codes
-     * instead. */
+    /* Internal states of a D_Port test. RM_DiagGetResultsDPort() returns status codes instead. */
     RM_DIAG_STATE_DPORT_STARTING = 7,
     RM_DIAG_STATE_DPORT_NOT_ENTERED = 8, /* the adapter could not start the test */
     RM_DIAG_STATE_DPORT_IN_USE = 9       /* another D_Port test was running on the port */
@@ -417,8 +418,7 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param type RM_DIAG_LB_EXTERNAL for a loopback through a plug, which must be in the socket of the link.
- *        RM_DIAG_LB_INTERNAL for a loopback inside the adapter, without a plug.
+ * @param type RM_DIAG_LB_INTERNAL, or RM_DIAG_LB_EXTERNAL if there is a loopback plug in the socket of the link.
  * @param lane Number of the link in the trunk of this port, counted from 1. A trunk has four links if `trunkMode` from
  *        RM_GetTrunkInfo() is TRUNK_FOUR_LINKS, and otherwise two.
  * @param cycles Number of cycles, at least 1.
@@ -1212,6 +1212,9 @@ RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
 /**
  * Deletes the dumps and firmware logs of a port's adapter from the dump directory of its host, except read-only files.
  *
+ * The dumps of an older adapter (see RmHost.h) are found by the WWPN of its port. If another adapter gets this WWPN
+ * (see RmNames.h), they count as dumps of that adapter. So make the files read-only if you still need them.
+ *
  * If the serial number of an adapter cannot be read during a dump, for example because the adapter is too hot, the
  * names of the files contain "NO_SERIAL_NUM". The host keeps these files until somebody deletes them.
  *
@@ -1390,6 +1393,8 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  *         RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be changed, if a text is not a speed, or if `size` is
  *         wrong;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_INTERNAL_CALL if the port does not have it;
+ *         RM_STATUS_ERROR_VEPA if VepaState cannot be changed because SriovState is 0. To disable both, begin with
+ *         VepaState;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size);

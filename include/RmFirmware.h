@@ -13,8 +13,10 @@
  *     RM_DownloadFirmwareA(host, port, path, 0);
  *
  * Always call RM_ImportHBAFileA() first, in the same process. Otherwise, the other calls can use another file of the
- * same name: an earlier one, or one of a user who may not change adapters (see docs/installing.md).
- * RM_LocalDownloadFirmware() does not use the repository, but it supports only this host.
+ * same name: an earlier one, or one of a user who may not change adapters (see docs/installing.md). Another
+ * administrator can still replace the file during the update. So use a file name that contains the version, and check
+ * the attribute FirmwareVersion afterwards. RM_LocalDownloadFirmware() does not use the repository, but it supports
+ * only this host.
  *
  * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()). RmAttributes.h
  * describes how to compare versions. No function reads the version of a firmware file.
@@ -33,8 +35,7 @@
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
  *
  * Functions that use a repository return RM_STATUS_ERROR_INVALID_ARG if the name of the file is null, and
- * RM_STATUS_ERROR_PATH_LENGTH if the path of the file in the repository would be longer than 255 characters. Functions
- * whose names end in W take strings of bytes, like those whose names end in A.
+ * RM_STATUS_ERROR_PATH_LENGTH if the path of the file in the repository would be longer than 255 characters.
  *
  * # Failures of a download
  *
@@ -166,14 +167,7 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  */
 RM_API RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
-/**
- * Reads what a firmware file for older adapters (before SLI-4) contains. This is the same function as RM_GetSra().
- *
- * @param family The attribute FamilyCode of the adapter, which RM_GetHBAAttributes() reads.
- * @param vpdProgType The attribute VpdV3Text of the adapter, or an empty string if the adapter does not have it.
- * @param fVerified Before the call, 3 if RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA, otherwise 0. After
- *        RM_STATUS_OK, 1 if the file fits the adapter, and any other value if this is not known.
- */
+/** Reads what a firmware file for older adapters (before SLI-4) contains. This is the same function as RM_GetSra(). */
 RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
 /* ---- Repositories ---- */
@@ -277,6 +271,11 @@ enum RM_DownloadFlag {
  * Downloads firmware to the adapter of a port, resets the adapter if this is necessary, and waits until it is ready.
  * This can take several minutes. For a remote port, the call stops waiting after about 6 minutes. During the reset, the
  * disks behind the port cannot be reached. On a newer adapter (with SLI-4), this also concerns its other ports.
+ *
+ * On an older adapter, a file without boot code can delete the boot code, so that the host cannot boot from the port. A
+ * file with boot code can enable booting that was disabled. So compare the attribute BootBiosState before and after the
+ * download. If it has changed from 1 to 2, download an .all file with boot code before the host restarts. If it has
+ * changed from 0 to 1, disable booting again with RM_SetBootBiosState().
  *
  * Do not let the process end during a download to an adapter of this host: the adapter may not start again. So handle
  * the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM: only set a flag, and end the process after the download.

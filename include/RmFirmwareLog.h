@@ -82,13 +82,13 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  * RM_GetDumpFileNames() find the file (see RmDiag.h). The host keeps all these files until somebody deletes them.
  *
  * The file contains what the firmware has written since a capture was started with RM_SetFWLog(), but only as much as
- * fits into the buffer of the driver. If no capture was ever started, the file has no useful content. If the capture is
- * still running, it pauses while the call writes the file. If the call fails, use RM_GetFWLogConfig() to check that the
- * capture is running again.
+ * fits into the buffer of the driver. If the capture is still running, it pauses while the call writes the file. If the
+ * call fails, the file can be incomplete. Use RM_GetFWLogConfig() to check that the capture is running again.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the file has been written;
+ *         RM_STATUS_ERROR_FW_LOG_STARTED or another code if two calls use the log at the same time. Call again later;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log, or if another operation uses the port;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer. Increase its parameter ras-fwlog-buffsize;

@@ -59,7 +59,7 @@
  * you repeat a change:
  * - RM_STATUS_ERROR_OOB_TIMEOUT: the agent has not replied in time, which is 30 seconds for most requests.
  * - RM_STATUS_ERROR: the connection was lost. Some functions return this code for every failure to reach the remote
- *   host or to get its reply.
+ *   host or to get its reply. RM_QueryHBA() then returns the reason.
  * - One of the codes for a host that cannot be reached: the host or its agent has stopped during the request.
  * - 1011, a code without a name: another thread has called RM_ExitLib() during the request.
  * - RM_STATUS_ERROR_BAD_DATA: the agent has replied, but its reply is incomplete or contradicts itself.
@@ -76,10 +76,11 @@
  * - RM_STATUS_ERROR_ON_VIRTUAL_MACHINE: the remote host refuses the request because it is a virtual machine.
  *
  * The request needs a login (see "Login" above). Some functions return RM_STATUS_ERROR in place of these codes:
- * - RM_STATUS_ERROR_CREDENTIALS: this process has not logged in. Call RM_AuthenticateUser(). If it has logged in, this
- *   host does not have the keys for requests with a login. docs/installing.md describes the key file.
- * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the user is not an administrator of the remote host. Or this host does
- *   not have secure management enabled, so that the library has not sent the login.
+ * - RM_STATUS_ERROR_CREDENTIALS: this process has not logged in. Call RM_AuthenticateUser(). If it has logged in, it
+ *   cannot read the keys for requests with a login, or the remote host has other keys. docs/installing.md describes the
+ *   key file.
+ * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the user is not an administrator of the remote host. Or this host did not
+ *   have secure management enabled when this process started the library, so that the library has not sent the login.
  * - RM_STATUS_ERROR_AUTHENTICATION, RM_STATUS_ERROR_UNKNOWN_USER or RM_STATUS_ERROR_NOT_IN_GROUP: the remote host does
  *   not accept the name or the password, or the user is in none of its management groups (see RM_AuthenticateUser()).
  * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the keys for requests with a login.

@@ -25,6 +25,9 @@
  * restart the process if a port is missing, or if you change an adapter. Also restart the discovery daemon (see
  * hbadisc.h).
  *
+ * The library installs handlers for the signals SIGPIPE and SIGALRM, so that they do not end the process. If you need
+ * these signals, for example for alarm(), install your own handlers after this call.
+ *
  * After RM_STATUS_ERROR, the library may be running nevertheless. To find out, call RM_InitLib() again:
  * - If this call returns RM_STATUS_OK, the library is running, but cannot use some or all ports of this host. Both
  *   calls count: when you no longer need the library, call RM_ExitLib() twice.
@@ -240,8 +243,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
  * host (see RM_AuthenticateUser()). For a remote host, read FEATURE_SECURE_MGMT of a Fibre Channel port with
  * RM_GetHBAFeature().
  *
- * @param on Receives 1 if secure management is enabled, or else 0. If RM_InitLib() has failed, it can be 0 in both
- *        cases.
+ * @param on Receives 1 if secure management was enabled at the last call of RM_InitLib(), or else 0. If RM_InitLib()
+ *        has failed, it can be 0 in both cases.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `on` is null.
  */

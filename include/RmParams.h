@@ -50,7 +50,7 @@ typedef struct RM_DriverParam {
     uint32_t high; /* the largest value that is allowed */
     uint32_t defaultValue;
     /* The present value. But RM_GetDriverParamsGlobal() reads the value that the driver will have when it is loaded the
-     * next time. If only that list contains a parameter, no function reads its present value. */
+     * next time. */
     uint32_t current;
     uint16_t flags;      /* flags of RM_ParamFlag */
     uint16_t activation; /* a value of RM_ParamActivation */
@@ -64,7 +64,7 @@ enum RM_ParamFlag {
     PARAM_OFFERED = 0x1,  /* users may change it */
     PARAM_EXCLUDED = 0x2, /* the adapter does not have the parameter */
     PARAM_PER_PORT = 0x4, /* each port has its own value of the parameter */
-    PARAM_GLOBAL = 0x8,   /* the parameter can be changed for all ports of the host together */
+    PARAM_GLOBAL = 0x8,   /* RM_GetDriverParamsGlobal() lists the parameter */
 };
 
 /* What makes a changed parameter of the firmware or of the driver take effect. The functions that read parameters can
@@ -110,7 +110,8 @@ typedef struct RM_TRUNK_INFO {
     uint32_t inSync;              /* 1 if both modes are the same */
     uint32_t trunkCount;          /* number of valid entries in `trunks` */
     RM_TrunkEntry trunks[4];      /* entry 0 is the trunk of the adapter's first port in RM_GetAllNodeAddr() */
-    uint8_t linkMap[4][4];        /* for each port, in the same order: the numbers of its links. 0xFF means no link */
+    /* The numbers of each trunk's links. They are not always reported, so use the field `links` instead. */
+    uint8_t linkMap[4][4];
     uint8_t reserved[16];
 } RM_TRUNK_INFO;
 
@@ -203,8 +204,10 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the parameters. Set the records to zero before the call. For a port of this host, use a value
- *        only if the `status` of its record is RM_STATUS_OK. A remote host does not send `status`. So use a value
- *        of a remote port only if RM_GetHBAFeature() reads 1 for the capability of the parameter.
+ *        only if the `status` of its record is RM_STATUS_OK. A remote host does not send `status`, and a value that it
+ *        could not read is usually 0. So use a value of a remote port only if RM_GetHBAFeature() reads 1 for the
+ *        capability of the parameter. Before you save a 0 to restore it later, read it a second time, and check that
+ *        RM_GetHBAAttributes() returns RM_STATUS_OK: an adapter that is too hot does not report its parameters.
  * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
  * @return RM_STATUS_OK if the list is complete, also if some or all values could not be read (see `status`);
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
@@ -260,8 +263,6 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
  *        - CGN-STAT-PN at offset 12: peer congestion.
  *        - CGN-STAT-LI at offset 16: link integrity.
  *        - CGN-STAT-DN at offset 20: delivery.
- *
- *        The meaning of the other bytes is not known.
  * @param size Before the call, the size of `buffer` in bytes, at least 48. After a successful call, it is unchanged.
  * @param mode Pass 0 to read the statistics. Do not use other values: they send requests to the driver whose effect is
  *        not documented.
@@ -310,6 +311,10 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
  * Lists driver parameters that can be changed for all ports of a host together. The values are those with which the
  * driver will be loaded the next time, unless another file in /etc/modprobe.d also sets them.
  *
+ * The list can lack the saved values of enable-auth and VOzudPriority. With a Linux driver before version 8, a port can
+ * also have a saved value of its own, which replaces the listed one. RM_SetDriverParam() names the file that contains
+ * all saved values.
+ *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the host. The list leaves out parameters that the adapter of this port does not have.
  * @param params Receives the parameters.
@@ -336,10 +341,14 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
 /**
  * Changes a driver parameter of a port, or of all ports of the host.
  *
- * A permanent change is written to a file of the running system. For Linux drivers from version 8 on, this is
- * /etc/modprobe.d/riz-frfc.conf or /etc/modprobe.conf. The initial ramdisk can contain a copy of this file. So the call
- * also starts a script that builds the ramdisk again, if this script is installed (see docs/installing.md). No function
- * reports its end. If the host restarts earlier, or has no such script, the old value can come back.
+ * A permanent change is written to a file of the running system. For Linux drivers before version 8, this is
+ * /etc/frfc.conf.
+ *
+ * For drivers from version 8 on, it is /etc/modprobe.d/riz-frfc.conf or /etc/modprobe.conf. The initial ramdisk can
+ * contain a copy of this file. So the call also starts a script that builds the ramdisk again, if this script is
+ * installed (see docs/installing.md). No function reports its end. If the host restarts earlier, or has no such script,
+ * the old value can come back. The file does not contain default values. So if a new version of the driver has another
+ * default, set the value again.
  *
  * If a change of all ports fails, some of them can already have the new value.
  *
@@ -455,7 +464,8 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
  *         RM_STATUS_ERROR_TRUNKING_ENABLED if the port is a trunk. Use RM_GetTrunkedSffData();
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceiver;
  *         RM_STATUS_ERROR_SMALL_BUFFER if `size` is too small for a local port;
- *         RM_STATUS_ERROR if the data cannot be read, for example because the port has no transceiver;
+ *         RM_STATUS_ERROR if the data cannot be read, for example because the port has no transceiver, or because the
+ *         remote host does not reply (see RM_QueryHBA());
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);

@@ -64,8 +64,9 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED (RM_STATUS_ERROR for an FCoE port of this host) if this is not supported;
  *         RM_STATUS_ERROR_BOOT_ENABLED if the port, or another one with the same physical port, is enabled for booting.
- *         If the host does not need it to boot, disable booting first: with RM_SetBootBiosState(), or on a converged
- *         adapter with RM_SetNetbootParams() for the NIC port (see RmServices.h). To undo this, enable both again;
+ *         If the host boots from none of these ports, disable booting first: with RM_SetBootBiosState(),
+ *         RM_SetNetbootParams() for a NIC port, or RM_iSCSI_SetBootSession() for an iSCSI port. To undo this, enable
+ *         the port and booting again;
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if a remote host has not confirmed the
  *         change, and the port does not have the new setting. Try again;

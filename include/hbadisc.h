@@ -9,12 +9,13 @@
  *   callback receives nothing until a program makes such a call. So a program that only waits for changes must call
  *   HBADisc_StartDiscoveryCycle() regularly, for example every 5 minutes. The daemon replies only to root and, if
  *   secure management is enabled, to members of the management groups (see AddGroupPrivileges()). After a change of
- *   adapters, end the daemon with `kill $(cat /run/varezuderozuv.pid)`, because it does not find new local ports.
+ *   adapters, end the daemon with `kill $(cat /run/varezuderozuv.pid)`, because it does not find new local ports. If
+ *   the daemon hangs, a call can wait until you end the daemon, if necessary with `kill -9`.
  *
  * How to use discovery:
  * 1. Start libdudivarid, the management library, with RM_InitLib(). Do not load libadmlocal, too (see LrmApi.h).
  * 2. Register a callback with HBADisc_RegisterCallBack(), and start discovery with HBADisc_Startup().
- * 3. After each callback, read the ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3().
+ * 3. Read the ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3(), now and again after each callback.
  * 4. End discovery with HBADisc_Terminate().
  *
  * Discovery reads the ports again and again, in two kinds of cycles:
@@ -101,7 +102,7 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
  *        own intervals.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
- *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
+ *         0 from libdaruzirurazed if the daemon cannot be started or reached, or refuses this user.
  */
 RM_API int HBADisc_Startup(uint32_t interval);
 
@@ -120,7 +121,7 @@ RM_API int HBADisc_Startup(uint32_t interval);
  *        hosts.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
- *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
+ *         0 from libdaruzirurazed if the daemon cannot be started or reached, or refuses this user.
  */
 RM_API int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly);
 
@@ -143,7 +144,8 @@ RM_API void HBADisc_Terminate(void);
  * DISC_REASON_FORCED.
  *
  * If a scheduled cycle is running, the call stops it first, and waits until it has stopped. The call also ends a pause
- * (see HBADisc_PauseDiscovery()).
+ * (see HBADisc_PauseDiscovery()). If a remote host does not reply, the requested cycles can take a minute or more, and
+ * changes of other ports can be reported late.
  *
  * Start discovery before this call. Otherwise the callback receives nothing, even if the call returns 1.
  *
@@ -222,8 +224,8 @@ enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DI
  *        reads everything.
  * @return 1 if the request has been accepted;
  *         0 from libportscan if discovery has not been started, or has not found the port;
- *         0 from libdaruzirurazed, the library that uses the discovery daemon, if the daemon does not reply. This
- *         library accepts all other requests, also for an unknown port, or before the start of discovery.
+ *         0 from libdaruzirurazed, the library that uses the discovery daemon, if the daemon cannot be reached.
+ *         This library accepts all other requests, also for an unknown port, or before the start of discovery.
  */
 RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
@@ -492,8 +494,8 @@ RM_API int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
 /* The result of adding a host. */
 enum OobHostResult {
     OOB_HOST_ADDED = 0, /* the host is in the host list now; the next out-of-band cycle finds its ports */
-    /* The remote host does not reply, or reports no port or no name. Or the discovery daemon on this host does not
-     * reply. */
+    /* The remote host does not reply, or reports no port or no name. Or the discovery daemon on this host cannot be
+     * used. */
     OOB_HOST_NO_ANSWER = 2,
     OOB_HOST_INVALID = -1,     /* the text does not name a host, or has a TCP port below 1024 */
     OOB_HOST_NOT_WRITTEN = -2, /* the host list could not be written */
@@ -519,8 +521,8 @@ enum OobHostResult {
  * @return OOB_HOST_ADDED if the host has been added;
  *         OOB_HOST_LISTED if the host was already in the host list;
  *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name. libdaruzirurazed, the library
- *         that uses the discovery daemon, also returns this value if the daemon on this host does not reply. To find
- *         out whether the remote host replies, call RM_GetAllNodeAddr();
+ *         that uses the discovery daemon, also returns this value if the daemon on this host cannot be used. To
+ *         find out whether the remote host replies, call RM_GetAllNodeAddr();
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
  *         OOB_HOST_LOCAL if `host` is this host, and its management agent replies;
  *         OOB_HOST_NOT_WRITTEN if the host list cannot be written;
@@ -540,7 +542,7 @@ RM_API int HBADisc_AddOOBHostW(wchar_t* host);
  *        shows which host has the address.
  * @return 1 if the host has been removed;
  *         another value if it was not in the list, if the list cannot be written, or if the discovery daemon on this
- *         host does not reply. To find out whether the host is still in the list, call HBADisc_GetOOBHostList().
+ *         host cannot be used. To find out whether the host is still in the list, call HBADisc_GetOOBHostList().
  */
 RM_API int HBADisc_RemoveOOBHostA(char* host);
 
@@ -591,7 +593,7 @@ RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
  * @param credentials Only `address` is used. It must be written as in the file: HBADisc_GetCimEntries() reads it in
  *        this form.
  * @return 1 if the host has been removed;
- *         another value if it was not in the file, or if the discovery daemon on this host does not reply.
+ *         another value if it was not in the file, or if the discovery daemon on this host cannot be used.
  */
 RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 
@@ -603,7 +605,7 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
  *        this form.
  * @param request Pass 12, which stands for the removal. Other values are not supported.
  * @return 1 if the host has been removed;
- *         another value if it was not in the file, or if the discovery daemon on this host does not reply.
+ *         another value if it was not in the file, or if the discovery daemon on this host cannot be used.
  */
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 

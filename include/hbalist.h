@@ -20,7 +20,8 @@
  *
  * A call that needs the daemon starts it if none is running, which can take some minutes. If the daemon ends, the
  * callback receives nothing until a program makes such a call. So a program that only waits for changes must call
- * HBAList_DoDiscoveryNow() regularly, for example every 5 minutes. It then also receives the missed changes.
+ * HBAList_DoDiscoveryNow() regularly, for example every 5 minutes. It then also receives the missed changes. If the
+ * daemon hangs, a call can wait until you end the daemon (see hbadisc.h).
  */
 #ifndef HBALIST_H
 #define HBALIST_H
@@ -37,7 +38,8 @@ enum HbaListEvent {
     HBALIST_REMOVED = 2,      /* the port is removed from the list of known ports */
     HBALIST_INFO_CHANGED = 3, /* a field of the port's record has changed, for example the state of its link */
     /* Discovery does not find the port any more, perhaps because another program has removed its host from the host
-     * list (see HBAList_GetOOBHostList()). If discovery does not find the port again, HBALIST_REMOVED follows (see
+     * list (see HBAList_GetOOBHostList()). After a restart of the discovery daemon, this event can also come for a host
+     * that only replies slowly. If discovery does not find the port again, HBALIST_REMOVED follows (see
      * HBAList_SetUndiscoveredHbaExpirationTime()). */
     HBALIST_UNDISCOVERED = 4,
     HBALIST_REDISCOVERED = 5, /* discovery finds the port again */
@@ -101,8 +103,9 @@ typedef struct hbalist_entry_info_v5 {
 /**
  * A function of the program that receives the discovered ports and their changes. HBAList_EnumHbas() registers it.
  *
- * The library calls the function on its own threads. The function must not call HBAList_EnumHbas(),
- * HBAList_TerminateEnum(), HBAList_RemoveOOBHostsA() or HBAList_RemoveCimHosts(), because such a call can wait forever.
+ * The library calls the function on its own threads. Two calls can run at the same time if one of them reports an event
+ * without a port. The function must not call HBAList_EnumHbas(), HBAList_TerminateEnum(), HBAList_RemoveOOBHostsA() or
+ * HBAList_RemoveCimHosts(), because such a call can wait forever.
  *
  * @param type What has happened, for example HBALIST_ADDED (see HbaListEvent).
  * @param entry The port. Null for events that concern no single port.
@@ -210,7 +213,8 @@ RM_API void HBAList_PauseDiscovery(void);
  *
  * The call does not wait for the end of the cycle. At its end, the callback of HBAList_EnumHbas() receives the event
  * HBALIST_ON_DEMAND_CYCLE_DONE. But the first event after HBAList_EnumHbas() can come before the end. If a cycle that
- * was requested earlier is still running, no new cycle starts, and the event reports the end of the earlier cycle.
+ * was requested earlier is still running, no new cycle starts, and the event reports the end of the earlier cycle. If a
+ * remote host does not reply, the cycle can take a minute or more, and changes of other ports can be reported late.
  *
  * If the daemon does not reply, the call takes half a minute, and the event may not come. So wait with a time limit.
  */
@@ -234,7 +238,7 @@ RM_API void HBAList_KillDiscoveryCycle(void);
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
  *        reads everything.
  * @return 1 if the request has been sent;
- *         0 if the daemon does not reply.
+ *         0 if the daemon cannot be reached.
  */
 RM_API int HBAList_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
@@ -332,7 +336,7 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
  * @return OOB_HOST_ADDED if the host has been added;
  *         OOB_HOST_LISTED if the host was already in the host list;
  *         OOB_HOST_NO_ANSWER if the remote host does not reply, or reports no port or no name, or if the discovery
- *         daemon on this host does not reply. To find out whether the remote host replies, call RM_GetAllNodeAddr(),
+ *         daemon on this host cannot be used. To find out whether the remote host replies, call RM_GetAllNodeAddr(),
  *         which works without the daemon;
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
  *         OOB_HOST_LOCAL if `host` is this host, and its management agent replies;
@@ -354,8 +358,8 @@ RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
  * host, call HBAList_DoDiscoveryNow(), so that discovery keeps connections open again.
  *
  * @return 0 if the call was successful;
- *         another OobHostResult if it has failed, for example OOB_HOST_NO_ANSWER if the discovery daemon does not
- *         reply.
+ *         another OobHostResult if it has failed, for example OOB_HOST_NO_ANSWER if the discovery daemon cannot be
+ *         used.
  */
 RM_API int HBAList_StartAddMultipleOOBHosts(void);
 
@@ -370,7 +374,7 @@ RM_API int HBAList_StartAddMultipleOOBHosts(void);
  *        list shows which host has the address. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
  * @return 0 if at least one host has been removed. HBAList_GetOOBHostList() shows which hosts are still in the list;
- *         1 if no host has been removed: none was in the list, or the discovery daemon does not reply.
+ *         1 if no host has been removed: none was in the list, or the discovery daemon cannot be used.
  */
 RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
 
@@ -390,7 +394,7 @@ RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
  *        are skipped.
  * @param count The number of pointers in `hosts`.
  * @return 0 if at least one host has been removed. HBADisc_GetCimEntries() shows which hosts are still in the file;
- *         1 if no host has been removed: none was in the file, or the discovery daemon does not reply.
+ *         1 if no host has been removed: none was in the file, or the discovery daemon cannot be used.
  */
 RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
 

@@ -99,7 +99,8 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
         record->expansionRom = bootArea;
         record->bootBios = bootArea;  // enables the boot BIOS
     }
-    // After a .all file, the boot BIOS stays enabled or disabled, as it was before.
+    // The boot area of a .all file does not enable or disable the boot BIOS. But if the file also contains a boot BIOS
+    // program, this program is enabled (see ProcessDWCviaPRGs()).
     const uint32_t failed = fileKind == KIND_ALL ? updateRecordAndRomForBootArea(board, header->AVersion, *record) : 0;
     constexpr uint32_t SUCCEEDED = 1;  // so a failure with the value 1 must be replaced
     return failed ? replaceAmbiguousFailure(failed) : SUCCEEDED;
