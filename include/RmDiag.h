@@ -24,8 +24,8 @@
  * FEATURE_EXTLOOP, FEATURE_PCILOOP, FEATURE_ECHOTEST, FEATURE_CNA_DDRDMA_TEST, FEATURE_CNA_MACLOOP_TEST,
  * FEATURE_CNA_PHYLOOP_TEST, FEATURE_MDIO_TEST or FEATURE_TDR_TEST. Check this first: some tests also start on a port
  * that does not support them, and then fail as on a defective port. If a port of this host has FEATURE_CNA_DDRDMA_TEST,
- * all its loopbacks fail like this, even on a good adapter. Infinite tests also need FEATURE_INFINITETEST, and tests
- * that send your text FEATURE_PATTERNTEST.
+ * the loopbacks that it supports fail like this, even on a good adapter. Infinite tests also need FEATURE_INFINITETEST,
+ * and tests that send your text FEATURE_PATTERNTEST.
  *
  * What the tests do to the disks behind the port:
  * - Loopback (also an internal one), power-on self test and D_Port test: the disks cannot be reached until the test has

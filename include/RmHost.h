@@ -79,8 +79,8 @@
  * - RM_STATUS_ERROR_CREDENTIALS: this process has not logged in. Call RM_AuthenticateUser(). If it has logged in, it
  *   cannot read the keys for requests with a login, or the remote host has other keys. docs/installing.md describes the
  *   key file.
- * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the user is not an administrator of the remote host. Or this host did not
- *   have secure management enabled when this process started the library, so that the library has not sent the login.
+ * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the user is not an administrator of the remote host. Or secure
+ *   management was not enabled on this host at the last call of RM_InitLib(), so that the library sent no login.
  * - RM_STATUS_ERROR_AUTHENTICATION, RM_STATUS_ERROR_UNKNOWN_USER or RM_STATUS_ERROR_NOT_IN_GROUP: the remote host does
  *   not accept the name or the password, or the user is in none of its management groups (see RM_AuthenticateUser()).
  * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the keys for requests with a login.

@@ -123,9 +123,8 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  * stores which number the next virtual port gets. RM_VPDelete() does not release a number. After a reset of the numbers
  * (see `name`), the call can generate a WWPN that another host or a stopped virtual machine still needs.
  *
- * If the call fails, or if the program is killed during the call, a new virtual port can exist nevertheless: the one
- * that RM_VPList() did not list before the call. A later call can generate the same WWPN again. So delete this virtual
- * port if you do not need it.
+ * If the call fails, or if the program is killed during the call, a new virtual port can exist nevertheless. Do not use
+ * it, because a later call can generate the same WWPN again.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.

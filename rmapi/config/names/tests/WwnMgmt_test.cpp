@@ -36,6 +36,27 @@ protected:
             usleep(1000);
     }
 
+    // Restores the factory names of the first port. At first this fails, because the second port has the WWPN. Then
+    // another process makes the second port give the WWPN back. The first process has read the names before, and must
+    // notice the change.
+    void restoreWwpnAfterSecondPortHasGivenItBack()
+    {
+        const ProcessSignal restoreIsRefused, wwpnIsGivenBack;
+        initializeLocalAdapters();
+        ChildProcess otherProcess([&] {
+            restoreIsRefused.wait();
+            EXPECT_EQ(restoreNames(secondPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
+            wwpnIsGivenBack.send();
+        });
+        runInNewProcessWithoutInit([&] {
+            EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), DUPLICATE_WWPN);
+            restoreIsRefused.send();
+            wwpnIsGivenBack.wait();
+            EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
+        });
+        EXPECT_TRUE(otherProcess.waitForSuccess());
+    }
+
     sim::Port& firstPort = port(DIREZOV_G5);
     sim::Port& secondPort = port(ZEVUDE);
     const WwnPair factoryNames = getRunningNames(firstPort);
@@ -371,30 +392,16 @@ TEST_F(PortNames, RestoresWwpnOnlyIfNoOtherPortHasTakenItOver)
     });
     sim::reboot(POWER_STAYS_ON);
 
-    // The second port is using the WWPN. Another process makes it give the WWPN back, which this process must notice.
-    const ProcessSignal restoreIsRefused, wwpnIsGivenBack;
-    initializeLocalAdapters();
-    ChildProcess otherProcess([&] {
-        restoreIsRefused.wait();
-        EXPECT_EQ(restoreNames(secondPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
-        wwpnIsGivenBack.send();
-    });
-    runInNewProcessWithoutInit([&] {
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), DUPLICATE_WWPN);
-        restoreIsRefused.send();
-        wwpnIsGivenBack.wait();
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
-    });
-    EXPECT_TRUE(otherProcess.waitForSuccess());
+    // The second port is using the WWPN.
+    restoreWwpnAfterSecondPortHasGivenItBack();
     sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(getRunningNames(firstPort), factoryNames);
     EXPECT_EQ(getRunningNames(secondPort), secondFactoryNames);
 }
 
-// The second port has the first port's factory names in flash, and is using volatile names. Another process makes it
-// give the names back, which a process that has read them before must notice.
 TEST_F(PortNames, RestoresWwpnThatAnotherPortNoLongerHasInFlash)
 {
+    // The second port has the first port's factory names in flash, but is using volatile names.
     sim::writeNvParametersToFlash(firstPort, {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}});
     const HBA_NAME &wwpn = factoryNames.wwpn, &wwnn = factoryNames.wwnn;
     sim::NvParameters taken{};
@@ -405,20 +412,7 @@ TEST_F(PortNames, RestoresWwpnThatAnotherPortNoLongerHasInFlash)
     runInNewProcess([&] { EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_CHANGED); });
     sim::reboot(POWER_STAYS_ON);
 
-    const ProcessSignal namesAreRead, wwpnIsGivenBack;
-    initializeLocalAdapters();
-    ChildProcess otherProcess([&] {
-        namesAreRead.wait();
-        EXPECT_EQ(restoreNames(secondPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
-        wwpnIsGivenBack.send();
-    });
-    runInNewProcessWithoutInit([&] {
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), DUPLICATE_WWPN);
-        namesAreRead.send();
-        wwpnIsGivenBack.wait();
-        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_CHANGED);
-    });
-    EXPECT_TRUE(otherProcess.waitForSuccess());
+    restoreWwpnAfterSecondPortHasGivenItBack();
 }
 
 // Two ports have exchanged their names. The first restore would give both the same WWPN, so it needs WWN_UNCHECKED.
