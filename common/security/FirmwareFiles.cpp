@@ -13,8 +13,8 @@
 #include "common/security/GroupPermissions.h"
 #include "common/security/SecureMgmt.h"
 
-// ---- The files that this process has imported while readers could write to the repository. Files are only added, and
-// never removed, so the list needs no lock. A forked child also has the list of its parent.
+// ---- The files that writeImportedFile() has written as new files. Files are only added to this list, and never
+// removed, so the list needs no lock. A forked child also has the list of its parent.
 
 struct ImportedFile {
     const std::string path;
@@ -42,18 +42,21 @@ static void rememberImportedFile(const std::string& path)
 
 // ---- Writing and opening
 
-bool writeImportedFile(const std::string& path, std::string_view content)
+bool writeImportedFile(const std::string& path, std::string_view content, bool isSecret)
 {
     // If readers have lost their access since an earlier import, one of them can still own the file. So replace it,
     // too.
-    if (!canManagementGroupsWriteSettings() && !isImportedFile(path))
+    const bool canBelongToReader = canManagementGroupsWriteSettings() || isImportedFile(path);
+    if (!isSecret && !canBelongToReader)
         return replaceFileInSharedDirectory(path.c_str(), content);
-    constexpr unsigned READABLE_BY_ALL = 0644;  // other administrators may send the file to their hosts
-    const bool isWritten = replaceByNewFile(path.c_str(), content, READABLE_BY_ALL);
+    // Other administrators may send the file to their hosts, unless it is secret.
+    const unsigned mode = isSecret ? 0600 : 0644;
+    const bool isWritten = replaceByNewFile(path.c_str(), content, mode);
     if (isWritten)
         rememberImportedFile(path);
-    // The caller may have the right to write the old file, but not the directory.
-    return isWritten || replaceFileInSharedDirectory(path.c_str(), content);
+    // The caller may have the right to write the old file, but not the directory. Do not write a secret into the old
+    // file, because other users may be able to read this file.
+    return isWritten || (!isSecret && replaceFileInSharedDirectory(path.c_str(), content));
 }
 
 static bool hasAccessListEntryForReaders(const std::string& file)

@@ -17,8 +17,8 @@
 #include "common/Files.h"
 
 // Writes an imported file to the repository. If readers can write there, the file is always a new one, which all users
-// can read, but only the caller can change.
-bool writeImportedFile(const std::string& path, std::string_view content);
+// can read, but only the caller can change. A secret file is always a new one that only the caller can read.
+bool writeImportedFile(const std::string& path, std::string_view content, bool isSecret);
 
 // Like openRegularFile() (see FilesLinks.h), but fails with EACCES if a reader has replaced the file since this process
 // has imported it. The system log then contains the name of the reader.

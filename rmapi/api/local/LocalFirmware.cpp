@@ -54,7 +54,20 @@ static RM_STATUS printImportError(const char* step, RM_STATUS status)
     return status;
 }
 
-static RM_STATUS readFirmwareFile(const char* path, std::string& content)
+// Returns false only if the path still leads to this file without a link of another user. Behind such a link, the file
+// can be a secret that the caller can read, and this user cannot.
+static bool canBeSecret(const char* path, const struct stat& file)
+{
+    // The user may have removed his link since the file was opened. So compare the files, too.
+    const Descriptor found = openUnlessLinkOfOtherUser(path, O_PATH);
+    struct stat status;
+    const bool isSameFile =
+        found && fstat(found.get(), &status) == 0 && status.st_dev == file.st_dev && status.st_ino == file.st_ino;
+    return !isSameFile;
+}
+
+// `isSecret` receives true if only the caller may read the copy of the file.
+static RM_STATUS readFirmwareFile(const char* path, std::string& content, bool& isSecret)
 {
     // Without O_NONBLOCK, open() could wait endlessly if the path belongs to a named pipe.
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -63,6 +76,7 @@ static RM_STATUS readFirmwareFile(const char* path, std::string& content)
         return RM_STATUS_ERROR;
     if (fstat(file.get(), &fileStatus) != 0)
         return printImportError("calling fstat", RM_STATUS_ERROR);
+    isSecret = canBeSecret(path, fileStatus);
     try {
         if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(file.get(), content, INT_MAX))
             return printImportError(READING_SOURCE, RM_STATUS_ERROR_READING_RESOURCE);
@@ -95,11 +109,12 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
     const bool isAlreadyInRepository = copyPath == path;
     if (isAlreadyInRepository)
         return RM_STATUS_OK;
-    if (const RM_STATUS failed = readFirmwareFile(path, content))
+    bool isSecret = false;
+    if (const RM_STATUS failed = readFirmwareFile(path, content, isSecret))
         return failed;
     if (!createFirmwareRepository())
         return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
-    if (!writeImportedFile(copyPath, content))
+    if (!writeImportedFile(copyPath, content, isSecret))
         return printImportError(WRITING_COPY, RM_STATUS_ERROR_OPENING_RESOURCE);
     return RM_STATUS_OK;
 }

@@ -278,6 +278,31 @@ TEST_F(SharedRepository, FileOfReaderIsReplacedByImport)
     EXPECT_EQ(readAttribute(sli4Port, FirmwareVersion), "14.2.1.7");
 }
 
+TEST_F(SharedRepository, ImportDoesNotShowSecretOfRoot)
+{
+    const std::string secret = folder.write("secret", "content");
+    ASSERT_EQ(chmod(secret.c_str(), 0600), 0);
+    // Imports the file through a link of this user. The repository already has a file with this name, which all users
+    // can read. Returns the mode of the copy.
+    const auto importThroughLink = [&](const std::string& user, const char* name) {
+        const std::string link = folder.path(name), copy = repositoryPathOf(name);
+        runShell("runuser -u " + user + " -- ln -s " + secret + " " + link + "; install -m 644 /dev/null " + copy);
+        EXPECT_EQ(RM_ImportHBAFileA(link.c_str()), RM_STATUS_OK);
+        return unsigned(std::filesystem::status(copy).permissions());
+    };
+    EXPECT_EQ(importThroughLink("root", "first.grp"), 0644u) << "other administrators need the file";
+    EXPECT_EQ(importThroughLink("reader", "second.grp"), 0600u);
+
+    // A mounted file cannot be replaced, but only overwritten. All users could then read the secret.
+    const std::string copy = repositoryPathOf("second.grp");
+    runShell("chmod 644 " + copy + "; mount --bind " + copy + " " + copy);
+    EXPECT_EQ(RM_ImportHBAFileA(folder.path("second.grp").c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
+    runShell("umount " + copy);
+
+    ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(importThroughLink("reader", "third.grp"), 0600u) << "readers have lost their access";
+}
+
 TEST_F(SharedRepository, PipeIsNotReplacedByImport)
 {
     const std::string pipe = repositoryPathOf("pipe.grp"), link = repositoryPathOf("link.grp");
