@@ -16,7 +16,7 @@
  *
  * The disks behind the port cannot be reached until its link is up again, which can be some seconds after the end of
  * the call. The attribute PortState says whether the link is up (see RM_GetPortAttributes()). For a port of this host,
- * the call takes a few seconds. For a remote port, it can take up to three and a half minutes.
+ * the call takes a few seconds. For a remote port, it can take a little more than five minutes.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *

@@ -44,21 +44,20 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
         const RM_STATUS readStatus = readPortState(host, port, state);
         if (readStatus == OOB_NOT_RUNNING && !waitForLibraryStart())
             return readStatus;  // the result of the reset remains unknown
-        // Some agents can never read the state, and always return RM_STATUS_ERROR. After OOB_NOT_RUNNING, the library
-        // runs again here, so the next read can show the state.
-        const bool showsState =
-            readStatus != RM_STATUS_ERROR && readStatus != OOB_NOT_RUNNING && !canMeanLostReply(readStatus);
-        if (showsState) {
-            isOffline = readStatus == RM_STATUS_ERROR_HBA_BUSY || state == HBA_PORTSTATE_OFFLINE;
+        // Only RM_STATUS_OK and RM_STATUS_ERROR_HBA_BUSY show whether the port is offline.
+        const bool isBusy = readStatus == RM_STATUS_ERROR_HBA_BUSY;  // the reset is still using the port
+        if (readStatus == RM_STATUS_OK || isBusy) {
+            isOffline = isBusy || state == HBA_PORTSTATE_OFFLINE;
             if (!isOffline)
                 return RM_STATUS_OK;
         }
-        // If no read has shown the state, the reset counts as successful, because waitForAdapter() has received a
-        // reply.
         if (std::chrono::steady_clock::now() + PAUSE >= deadline)
-            return isOffline ? status : RM_STATUS_OK;
+            break;
         std::this_thread::sleep_for(PAUSE);
     }
+    // If no read has shown the state, the reset counts as successful, provided that the host still replies.
+    constexpr int MAX_SECONDS = 5;
+    return isOffline ? status : waitForAdapter(host, port, MAX_SECONDS);
 }
 
 RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)

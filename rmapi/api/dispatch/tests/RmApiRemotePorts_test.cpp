@@ -80,6 +80,24 @@ protected:
         limitOrderToNextRequests(opcodes::PORT_ATTRIBUTES, count);
     }
 
+    // Resets a port, and returns the status. The reply to the reset counts as lost, and the agent refuses each read of
+    // the port's state with this code. Calls the function after the first refusal.
+    template <typename Function>
+    RM_STATUS resetAndCall(const char* code, Function function) const
+    {
+        agent.replyNormally();  // also forgets the requests
+        agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+        constexpr int ALL_READS = 1000;
+        refuseToReadState(code, ALL_READS);
+        auto reset = std::async(std::launch::async, [&] { return RM_ResetHBA(host, bootPort); });
+        // After the second read, the library has certainly received the first refusal.
+        constexpr size_t RESET_QUERY_AND_TWO_READS = 4;
+        while (agent.receivedRequests().size() < RESET_QUERY_AND_TWO_READS)
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        function();
+        return reset.get();
+    }
+
     sim::TestAgent agent{"rm-remote-ports=10.45.0.2", disableBootCommand(DIREZOV_G6)};
     // The remote host can boot from bootPort, but not from dataPort. Therefore only dataPort can be disabled.
     const HBA_NAME host = agent.host(), bootPort = remoteWwpnOf(DIREZOV_G5), dataPort = remoteWwpnOf(DIREZOV_G6);
@@ -238,24 +256,22 @@ TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
     agent.sendOrder("adapterctl heal");
     EXPECT_EQ(RM_ResetHBA(host, sli3Port), RM_STATUS_OK);
 
-    // The reply to a reset counts as lost, and the port is still busy when another thread stops the library.
-    const auto stopLibraryDuringReset = [&] {
-        agent.replyNormally();  // also forgets the requests
-        agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
-        constexpr int ALL_READS = 1000;
-        refuseToReadState(ADAPTER_BUSY, ALL_READS);
-        auto reset = std::async(std::launch::async, [&] { return RM_ResetHBA(host, sli3Port); });
-        constexpr size_t RESET_QUERY_AND_READ = 3;
-        while (agent.receivedRequests().size() < RESET_QUERY_AND_READ)
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        OOB_RizOBTcpSockUninit();
-        const RM_STATUS status = reset.get();
-        OOB_RizOBTcpSockInit();
-        return status;
-    };
-    EXPECT_EQ(runWithLogThatStartsLibrary(stopLibraryDuringReset), RM_STATUS_ERROR_RESPONSE_TIMEOUT)
+    // The port is still busy when the library or the host is stopped.
+    const auto resetAndStopLibrary = [&] { return resetAndCall(ADAPTER_BUSY, OOB_RizOBTcpSockUninit); };
+    EXPECT_EQ(runWithLogThatStartsLibrary(resetAndStopLibrary), RM_STATUS_ERROR_RESPONSE_TIMEOUT)
         << "the library is started again, and the port remains busy";
-    EXPECT_EQ(stopLibraryDuringReset(), RM_STATUS(OOB_NOT_RUNNING)) << "it is unknown whether the port comes back";
+    EXPECT_EQ(resetAndStopLibrary(), RM_STATUS(OOB_NOT_RUNNING)) << "it is unknown whether the port comes back";
+    OOB_RizOBTcpSockInit();
+    EXPECT_EQ(resetAndCall(ADAPTER_BUSY, [&] { agent.stop(); }), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+}
+
+TEST_F(RemotePorts, AreResetIfStateIsUnknownAndHostStillReplies)
+{
+    // Some agents can never read the state of the port. The reset then counts as successful, unless the host has been
+    // switched off meanwhile.
+    EXPECT_EQ(resetAndCall(GENERAL_ERROR, [] {}), RM_STATUS_OK);
+    EXPECT_GE(resetAndCall(GENERAL_ERROR, [&] { agent.stop(); }), RM_STATUS_ERROR_HOST_UNREACHABLE)
+        << "the codes for a host that cannot be reached begin with this one";
 }
 
 TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
