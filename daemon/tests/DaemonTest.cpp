@@ -124,6 +124,9 @@ static int execDaemon(const char* argument)
 {
     // This test is in the folder "tests" of the build, and the daemon in the folder "bin" beside it.
     const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    // If a thread does not end in time, the daemon ends without joining its threads. The thread sanitizer must not
+    // report this.
+    setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
     execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
     constexpr int NOT_STARTED = 127;  // the exit status of a shell that cannot start a program
     return NOT_STARTED;

@@ -19,9 +19,6 @@ class ProgramEnd : public AdapterTest {
 protected:
     void SetUp() override
     {
-        // If an adapter does not reply, the daemon ends without joining its threads. The thread sanitizer must not
-        // report this.
-        setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
         m_daemon.emplace(execDaemonInForeground);
         ASSERT_TRUE(m_daemon->waitUntilServing());
         requestDiscoveryCycleAndWait();
