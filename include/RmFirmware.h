@@ -274,8 +274,8 @@ enum RM_DownloadFlag {
  *
  * On an older adapter, a file without boot code can delete the boot code, so that the host cannot boot from the port. A
  * file with boot code can enable booting that was disabled. So compare the attribute BootBiosState before and after the
- * download. If it has changed from 1 to 2, download an .all file with boot code before the host restarts. If it has
- * changed from 0 to 1, disable booting again with RM_SetBootBiosState().
+ * download. If it has changed from 1 to 2, download an .all file with boot code before the host restarts. If it is 1
+ * after the last download, and the host must not boot from this port, disable booting with RM_SetBootBiosState().
  *
  * Do not let the process end during a download to an adapter of this host: the adapter may not start again. So handle
  * the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM: only set a flag, and end the process after the download.

@@ -66,8 +66,8 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
  * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
  * For one-way CHAP, set `AuthMethod` and the four fields that begin with "Target". For mutual CHAP, also set the four
- * fields that begin with "Init". Check that each secret has 12 to 16 bytes: a longer one is refused, and an empty or
- * missing one can leave the port with its previous secret, or without any.
+ * fields that begin with "Init". Each secret must have 12 to 16 bytes. Fill the rest of its field with zeros. A longer
+ * secret is refused, and an empty or missing one can leave the port with its previous secret, or without any.
  *
  * In a record that you have read, the secrets can be missing, encrypted or readable. So do not show them, and write
  * them into the record again before you send it. */

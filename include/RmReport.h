@@ -12,8 +12,9 @@
  * LUNs. It does not contain NVMe subsystems.
  *
  * The host list is the file hbahosts.lst in the installation directory (see RM_GetAppInstallDirA()). To add a host,
- * call HBADisc_AddOOBHostA() (see hbadisc.h). If a listed host has the same name as this host, both can appear as one
- * host. Adapters of a host can appear as one adapter if they have the same serial number.
+ * call HBADisc_AddOOBHostA() (see hbadisc.h). Hosts that have the same name can appear as one host, in both formats.
+ * Prefer XML for them, because most rows of a CSV report identify a host only by its name. Adapters of a host can
+ * appear as one adapter if they have the same serial number.
  *
  * A host that does not reply delays the report by 30 seconds or more. A port that is busy, for example with a test, can
  * delay it by 3 seconds for each LUN.

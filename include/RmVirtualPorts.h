@@ -15,8 +15,9 @@
  * this WWPN. Then delete the virtual port with RM_VPDelete(). When RM_VPList() no longer lists it, create it on the
  * other port with the same names, and set the priority again.
  *
- * If the old port has no link, RM_VPDelete() fails. The old virtual port would log in again as soon as the link
- * returns, and both could lose their disks. So first unplug the cable of the old port, or take the port out of service:
+ * If the old port has no link, RM_VPDelete() fails, and taking the priority away can fail, too. The old virtual port
+ * would log in again as soon as the link returns, and both virtual ports could lose their disks. So first unplug the
+ * cable of the old port, or take the port out of service:
  * 1. Call RM_SetPortEnabled(). Its description says what to do if the port is enabled for booting.
  * 2. Call RM_ResetHBA(). Without this reset, the link can still return.
  * 3. Check that the attribute PortState is FC_PORT_HELD_DOWN. If it is not, unplug the cable.

@@ -15,7 +15,7 @@
  * How to use discovery:
  * 1. Start libdudivarid, the management library, with RM_InitLib(). Do not load libadmlocal, too (see LrmApi.h).
  * 2. Register a callback with HBADisc_RegisterCallBack(), and start discovery with HBADisc_Startup().
- * 3. Read the ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3(), now and again after each callback.
+ * 3. Read the ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3(). Read them again after each callback.
  * 4. End discovery with HBADisc_Terminate().
  *
  * Discovery reads the ports again and again, in two kinds of cycles:
