@@ -55,7 +55,8 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
             break;
         std::this_thread::sleep_for(PAUSE);
     }
-    // If no read has shown the state, the reset counts as successful, provided that the host still replies.
+    // Some agents can never read the state. So if no read has shown the state, the reset counts as successful, provided
+    // that the host still replies.
     constexpr int MAX_SECONDS = 5;
     return isOffline ? status : waitForAdapter(host, port, MAX_SECONDS);
 }
