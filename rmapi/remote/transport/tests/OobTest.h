@@ -9,7 +9,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <string>
 #include <thread>
 
@@ -126,7 +128,10 @@ inline PlainSocket connectToLocalServer(uint16_t port = TEST_PORT)
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    EXPECT_EQ(connect(connection.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    const int result = connect(connection.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+    // A server without space for another client accepts the connection, and resets it at once. connect() can already
+    // return this reset.
+    EXPECT_TRUE(result == 0 || errno == ECONNRESET) << strerror(errno);
     return connection;
 }
 
