@@ -13,8 +13,8 @@
 #include "common/security/GroupPermissions.h"
 #include "common/security/SecureMgmt.h"
 
-// ---- The files that writeImportedFile() has written as new files. Files are only added to this list, and never
-// removed, so the list needs no lock. A forked child also has the list of its parent.
+// ---- The imported files that replaceByNewFile() has written. Files are only added to this list, and never removed, so
+// the list needs no lock. A forked child also has the list of its parent.
 
 struct ImportedFile {
     const std::string path;

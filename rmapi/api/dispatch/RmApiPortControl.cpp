@@ -44,7 +44,7 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
         const RM_STATUS readStatus = readPortState(host, port, state);
         if (readStatus == OOB_NOT_RUNNING && !waitForLibraryStart())
             return readStatus;  // the result of the reset remains unknown
-        // Only RM_STATUS_OK and RM_STATUS_ERROR_HBA_BUSY show whether the port is offline.
+        // After any status but RM_STATUS_OK and RM_STATUS_ERROR_HBA_BUSY, it is unknown whether the port is offline.
         const bool isBusy = readStatus == RM_STATUS_ERROR_HBA_BUSY;  // the reset is still using the port
         if (readStatus == RM_STATUS_OK || isBusy) {
             isOffline = isBusy || state == HBA_PORTSTATE_OFFLINE;
