@@ -46,6 +46,14 @@ protected:
         clearCrashRecoveryMarks(adapter->board, ALL_MARKS);
         endPart(adapter->board, ALL_PARTS);
     }
+    // After a download of signed firmware, the library resets the adapter only if it is still restarting after 500
+    // reads of a register. With this clock speed, the usual restart takes about as long as these reads. With a longer
+    // restart, the library always resets the adapter.
+    static void restoreInitialStateWithLongRestart(const sim::Port& adapter)
+    {
+        simulatedAdapters().restoreInitialState();
+        adapter.changeSetting("restart-ms", "1500");
+    }
     static bool canRestart(const sim::Port& adapter)
     {
         const sim::NextStart& start = sim::getFirmwareForNextStart(adapter);
@@ -63,7 +71,7 @@ protected:
             EXPECT_EQ(adapter->optionRomVersion, plan.expectedBootCode);
         };
         const auto prepareAdapter = [&] {
-            simulatedAdapters().restoreInitialState();
+            restoreInitialStateWithLongRestart(adapter);
             clearPortNotes(adapter);
             plan.prepare(adapter);
         };
@@ -318,6 +326,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 
         // Repeats the update once for each of its driver calls, and lets this call fail.
         sim::testWithEachCallFailing({
+            .prepare = [&] { restoreInitialStateWithLongRestart(adapter); },
             .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), newFile.c_str()); },
             .check =
                 [&](const sim::Outcome& outcome) {
