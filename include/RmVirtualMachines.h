@@ -5,9 +5,9 @@
  * The functions only read. They do not support ports of this host: then they return RM_STATUS_ERROR_NOT_SUPPORTED.
  * Whether a remote host supports them depends on its agent.
  *
- * The library does not convert texts of type wchar_t: it passes on what the remote host has sent. Some hosts send texts
- * of type char in these fields: then the third byte of the field is usually not 0. The last wchar_t of each field is
- * always 0.
+ * The library does not convert texts of type wchar_t: it passes on what the remote host has sent. Some hosts send 4
+ * bytes for each character, others 2 bytes or 1 byte. With 1 byte, the second byte of a name is usually not 0. With 2
+ * bytes, the second byte is usually 0, but the third is not. The last wchar_t of each field is always 0.
  */
 #ifndef RM_VIRTUAL_MACHINES_H
 #define RM_VIRTUAL_MACHINES_H

@@ -1,21 +1,15 @@
 // Natives for the virtual machines of a host, their virtual ports, and the virtual functions of a converged port.
+#include <algorithm>
+
 #include "HbaApi.h"
 #include "RmCna.h"
 #include "RmServices.h"
 #include "RmVirtualMachines.h"
+#include "common/WideText.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportFetch.h"
 
 using VMHostInfo = Object<"VMHostInfo">;
-
-// Returns the text in a field of type wchar_t. The text consists of single bytes, because hosts send it in this form,
-// and the management library does not convert it.
-template <size_t N>
-static std::string_view getTextStoredAsBytes(const wchar_t (&field)[N])
-{
-    const char* bytes = reinterpret_cast<const char*>(field);
-    return {bytes, strnlen(bytes, sizeof field)};
-}
 
 // Prepares the Java list that receives the result. If the class ArrayList does not exist, the native ends with
 // BRIDGE_NO_METHOD, because the front end expects this code from these natives.
@@ -57,26 +51,31 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
-            (*setInfo)(holder, newInfo(getTextStoredAsBytes(record.texts[0]), getTextStoredAsBytes(record.texts[1]),
-                                       getTextStoredAsBytes(record.texts[2]), newLong(jlong(record.number))));
+            (*setInfo)(holder, newInfo(readWideText(record.texts[0]), readWideText(record.texts[1]),
+                                       readWideText(record.texts[2]), newLong(jlong(record.number))));
         return status;
     });
 }
 
 // ---- Virtual machines
 
+static auto fetchMachines(HBA_NAME host, HBA_NAME port)
+{
+    // The first request usually only finds out the number of virtual machines. Then fetchList() repeats the request
+    // with a buffer for all of them.
+    constexpr uint32_t FIRST_CAPACITY = 1;
+    return fetchList(&RM_VM_LIST::entries, createFetchOptions(FIRST_CAPACITY),
+                     [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
+}
+
 jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, [&](Java& java) {
-        // The first request usually only finds out the number of virtual machines. Then fetchList() repeats the request
-        // with a buffer for all of them.
-        constexpr uint32_t FIRST_CAPACITY = 1;
         const JavaList list = wrapResultList(java, listArg);
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        const auto machines = fetchList(&RM_VM_LIST::entries, createFetchOptions(FIRST_CAPACITY),
-                                        [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
+        const auto machines = fetchMachines(host, port);
         list.fill(machines.entries,
-                  [&](const RM_VM_ID& machine) { return java.make<String>(getTextStoredAsBytes(machine.text)); });
+                  [&](const RM_VM_ID& machine) { return java.make<String>(readWideText(machine.text)); });
         return machines.status;
     });
 }
@@ -86,22 +85,36 @@ static auto lookUpVmInfoSetter(Java& java)
     return java.method<void(jint, VMHostInfo, String, jint, jint, String)>("VMInfo", "setVMInfo");
 }
 
+static RM_STATUS readMachine(HBA_NAME host, HBA_NAME port, std::string_view name, RM_VM_INFO& info)
+{
+    constexpr size_t MAX_NAME_LENGTH = 255;  // a request has space for this many bytes and a NUL
+    RM_VM_ID id{};
+    name.copy(reinterpret_cast<char*>(id.text), MAX_NAME_LENGTH);
+    const RM_STATUS status = RM_GetVMInfo(host, port, id.text, &info);
+    // After a timeout, another request would only make the caller wait again.
+    if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_OOB_TIMEOUT)
+        return status;
+    // The remote host can use 2 or 4 bytes for each character. Then it only accepts the name as it is in its list.
+    const auto machines = fetchMachines(host, port);
+    const auto hasName = [&](const RM_VM_ID& machine) { return readWideText(machine.text) == name; };
+    const auto machine = std::ranges::find_if(machines.entries, hasName);
+    const bool isUnique = std::ranges::count_if(machines.entries, hasName) == 1;
+    return isUnique ? RM_GetVMInfo(host, port, machine->text, &info) : status;
+}
+
 jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring machine,
                                       jobject info)
 {
-    constexpr size_t MAX_NAME_LENGTH = 255;  // a request has space for this many bytes and a NUL
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const auto setInfo = lookUpVmInfoSetter(java);
         const auto [host, port] = java.readHostAndWwpn(hostArg, portArg);
-        RM_VM_ID machineId{};
-        java.readText(machine).view().copy(reinterpret_cast<char*>(machineId.text), MAX_NAME_LENGTH);
         RM_VM_INFO record{};
-        const RM_STATUS status = RM_GetVMInfo(host, port, machineId.text, &record);
+        const RM_STATUS status = readMachine(host, port, java.readText(machine), record);
         // If this setter throws an exception, the Java code that has called the native must receive the exception.
         constexpr jobject NO_HOST_INFO = nullptr;  // only JniGetVMHostInfo() reads the description of the host
         if (status == RM_STATUS_OK)
-            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getTextStoredAsBytes(record.name),
-                                              record.memory, record.state, getTextStoredAsBytes(record.guestOs));
+            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, readWideText(record.name),
+                                              record.memory, record.state, readWideText(record.guestOs));
         return status;
     });
 }

@@ -1,6 +1,7 @@
 // CTest runs this file on a simulated host: --net jni-machines=10.91.0.1
 // The remote host of these tests is in the simulated network "jni-machines". docs/testing.md explains the options
 // above.
+#include "RmVirtualMachines.h"
 #include "simulation/testing/CtTest.h"
 #include "simulation/testing/JavaTest.h"
 
@@ -68,12 +69,35 @@ TEST_F(Machines, ListsAndDescribesMachines)
     EXPECT_EQ(info.lastArguments("setVMInfo"),
               (JavaList{100 + 119, noHostInfo, "vm119", 1024 * (119 + 1), 5, "Guest"}));
 
+    // Other hosts send 2 or 4 bytes for each character. They also expect the name in this form.
+    for (const char* characterSize : {"2", "4"}) {
+        SCOPED_TRACE(characterSize);
+        agent.sendOrder("adapterctl set 8 virtual-machine-unit " + std::string(characterSize));
+        const Java wideList = createObject("ArrayList"), wideInfo = createObject("VMInfo");
+        ASSERT_EQ(callNative("JniGetVMachineList", {host, REMOTE_PORT, wideList}), RM_STATUS_OK);
+        EXPECT_EQ(wideList[119], "vm119");
+        ASSERT_EQ(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, "vm119", wideInfo}), RM_STATUS_OK);
+        EXPECT_EQ(wideInfo.lastArguments("setVMInfo"), info.lastArguments("setVMInfo"));
+    }
+
+    // The list of the host contains two machines with the same name. So it is not known which of them to describe.
+    agent.sendOrder("adapterctl set 8 virtual-machine-unit 2");
+    constexpr char16_t NAME[] = u"vm1";
+    std::string machine(reinterpret_cast<const char*>(NAME), sizeof NAME);
+    machine.resize(sizeof(RM_VM_ID));
+    const std::string twoUnusedWords = "000000c9 00000000", machineCount = "00000002";
+    agent.sendOrder(formatOrderToReplyWithPayload(opcodes::VIRTUAL_MACHINES,
+                                                  twoUnusedWords + machineCount + formatHex(machine + machine)));
+    EXPECT_EQ(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, "vm1", info}), RM_STATUS_ERROR_NOT_FOUND);
+    agent.sendOrder("adapterctl set 8 virtual-machine-unit 1");
+
     // The name is too long. The request contains only the part that fits into its field together with a NUL. So the
     // remote host does not find the machine.
     constexpr size_t NAME_OFFSET = HEADER_SIZE + 16, NAME_SIZE = 256;
+    agent.replyNormally();  // also forgets the requests
     EXPECT_EQ(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, std::string(300, 'x'), info}),
               RM_STATUS_ERROR_NOT_FOUND);
-    EXPECT_EQ(agent.receivedRequests().back().substr(NAME_OFFSET, NAME_SIZE), std::string(NAME_SIZE - 1, 'x') + '\0');
+    EXPECT_EQ(agent.receivedRequests().front().substr(NAME_OFFSET, NAME_SIZE), std::string(NAME_SIZE - 1, 'x') + '\0');
 
     // An exception of the setter reaches the Java code that has called the native. Two natives use this setter.
     makeCallFail("setVMInfo");

@@ -27,7 +27,9 @@ static void countPortsAndTargets(const Record& adapter, Document document, Count
             site.targets.insert(target.get(targetPortWwn));
         }
         host.vports += port.count(List::vports);
-        host.vms += port.count(List::vms);
+        // Several ports can list the same virtual machine. The label is the identifier of the machine.
+        for (const Record& machine : port.each(List::vms))
+            host.vms.insert(machine.label);
     }
     host.ports += adapter.count(List::fcPorts);
     // The CSV document does not count iSCSI ports, NIC ports and iSCSI targets.
@@ -77,7 +79,7 @@ static void fillInNameAndCountsOfHost(_HOSTINFO& host, Document document, Counts
     setNumber(host, {HOST, "NumberOfFabrics"}, counts.fabrics.size());
     setNumber(host, {HOST, "NumberOfTargetPorts"}, counts.targets.size());
     setNumber(host, {HOST, "NumberOfVPorts"}, counts.vports);
-    setNumber(host, {HOST, "NumberOfVirtualMachines"}, counts.vms);
+    setNumber(host, {HOST, "NumberOfVirtualMachines"}, counts.vms.size());
 }
 
 void fillInCountsOfHostsAndPorts(Record& site, Document document)

@@ -9,11 +9,11 @@ namespace report {
 
 using sNameList = std::set<std::string>;
 
-// The numbers of objects of one host, or of all hosts (the site). A fabric or target that several ports can reach is
-// counted only once.
+// The numbers of objects of one host, or of all hosts (the site). A fabric, target or virtual machine that several
+// ports report is counted only once.
 struct Counts {
-    size_t adapters = 0, ports = 0, vports = 0, vms = 0, iscsiTargets = 0;
-    sNameList fabrics, targets;
+    size_t adapters = 0, ports = 0, vports = 0, iscsiTargets = 0;
+    sNameList fabrics, targets, vms;
 };
 
 // Adds the fabric of a port to the counts of its host and of the site.

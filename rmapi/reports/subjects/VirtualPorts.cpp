@@ -1,21 +1,15 @@
 #include "rmapi/reports/subjects/VirtualPorts.h"
 
 #include "RmVirtualPorts.h"
+#include "common/WideText.h"
 #include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 
-// Some agents send 4 bytes for each character, others 1 byte. So a group of 4 bytes contains one to four characters. A
-// group of zeros ends the text.
-Text formatNarrowOrWideText(Value value)
+Text formatWideText(Value value)
 {
-    std::string text;
-    constexpr uint32_t FIRST_BYTE = 0xFF;
-    ByteReader reader(value.bytes().data(), value.bytes().size());
-    for (uint32_t group = reader.u32le(); group != 0; group = reader.u32le())
-        for (uint32_t bytes = group; bytes & FIRST_BYTE; bytes >>= 8)
-            text += char(bytes);
-    return text;
+    const auto bytes = value.bytes();
+    return readWideText({reinterpret_cast<const wchar_t*>(bytes.data()), bytes.size() / sizeof(wchar_t)});
 }
 
 // Returns the number of targets of a virtual port, or std::nullopt if the targets cannot be read.
@@ -55,8 +49,12 @@ void HBAINFO_ListVMS(_FCPORT& port, _HOSTINFO& host)
     constexpr uint32_t INITIAL_CAPACITY = 256;
     reportTrace("HBAINFO_ListVMS(): for host %s ", host.hostName.c_str());
     for (const RM_VM_ID& id : ListReply<RM_VM_LIST>(INITIAL_CAPACITY, host, RM_ListVM, port.name))
-        if (const auto info = readRecord<RM_VM_INFO>(host, RM_GetVMInfo, port.name, id.text))
-            port.add(List::vms).fillFrom(sVMEntry, *info);
+        if (const auto info = readRecord<RM_VM_INFO>(host, RM_GetVMInfo, port.name, id.text)) {
+            Record& machine = port.add(List::vms);
+            // This is the identifier as the host has sent it, because readWideText() cannot read all texts.
+            machine.label.assign(reinterpret_cast<const char*>(id.text), sizeof id.text);
+            machine.fillFrom(sVMEntry, *info);
+        }
 }
 
 }  // namespace report

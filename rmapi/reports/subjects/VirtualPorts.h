@@ -16,7 +16,7 @@ inline constexpr Field sVPortEntry[] = {
 inline constexpr View VPortHeader = {adapterName, portWwn, sVPortEntry};
 
 // Formats the name of a virtual machine or of its operating system.
-Text formatNarrowOrWideText(Value value);
+Text formatWideText(Value value);
 
 inline constexpr Format VM_STATE = {NA,
                                     {{0, "invalid"},
@@ -33,9 +33,9 @@ inline constexpr Format VM_STATE = {NA,
                                      {11, "unknown"}}};
 
 inline constexpr Field sVMEntry[] = {
-    {"VMGuestOS", MEMBER(RM_VM_INFO, guestOs), formattedBy(formatNarrowOrWideText)},
+    {"VMGuestOS", MEMBER(RM_VM_INFO, guestOs), formattedBy(formatWideText)},
     {"VMMemory", MEMBER(RM_VM_INFO, memory), DECIMAL},
-    {"VMName", MEMBER(RM_VM_INFO, name), formattedBy(formatNarrowOrWideText)},
+    {"VMName", MEMBER(RM_VM_INFO, name), formattedBy(formatWideText)},
     {"VMState", MEMBER(RM_VM_INFO, state), VM_STATE},
 };
 inline constexpr View VMHeader = {adapterName, portWwn, sVMEntry};

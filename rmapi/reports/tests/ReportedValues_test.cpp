@@ -381,8 +381,8 @@ TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
         addVirtualPort(agent.host(), PORT, number);
     agent.sendOrder("adapterctl set 0 virtual-machines 3");
     agent.sendOrder("adapterctl set 1 virtual-machines 1");
-    // Some agents send 4 bytes for each character of a virtual machine's texts, others send 1 byte. The report must
-    // read both forms, so the texts of the second port use 1 byte.
+    // Agents send 1, 2 or 4 bytes for each character of a virtual machine's texts. The texts of the first port use 4
+    // bytes, those of the second port 1 byte.
     agent.sendOrder("adapterctl set 1 virtual-machine-unit 1");
 
     // The agent refuses the second request for the targets of a virtual port, and the second request for a virtual
@@ -412,6 +412,14 @@ TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
                 ElementsAre("vm0|1024|Guest|running", "vm2|3072|Guest|running", "vm0|1024|Guest|running"));
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfVPorts", "NumberOfVirtualMachines"}),
                 ElementsAre("3|3"));
+
+    // Now both ports use 2 bytes for each character. So the host reports the same identifier for vm0 through both
+    // ports, and vm0 counts only once.
+    for (const char* board : {"0", "1"})
+        agent.sendOrder("adapterctl set " + std::string(board) + " virtual-machine-unit 2");
+    const Document wide = createReport(CSV);
+    EXPECT_THAT(wide.findCells("VMs row", {"VMName"}), ElementsAre("vm0", "vm1", "vm2", "vm0"));
+    EXPECT_THAT(wide.findCells("HostInformation row", {"NumberOfVirtualMachines"}), ElementsAre("3"));
 
     // The first port gets two more targets, which all its virtual ports can see. One of them has 140 LUNs, but must
     // count only once.
