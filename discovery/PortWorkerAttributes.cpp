@@ -106,7 +106,7 @@ static void setFlagIfPortIsOemVariant(const AttributeValues& block, CHbaEntry& p
                  device);
 }
 
-// Reads the attributes that every port must have. If one of them is missing, the function returns its code, such as
+// Reads the attributes that a port must have. If one of them is missing, the function returns its code, such as
 // NO_HOST_NAME (see MissingAttribute).
 static RM_STATUS copyRequiredAttributesToPort(const AttributeValues& block, CHbaEntry& port)
 {
@@ -119,9 +119,11 @@ static RM_STATUS copyRequiredAttributesToPort(const AttributeValues& block, CHba
         return failed;
     setFlagIfPortIsOemVariant(block, port);
     const std::optional<std::string_view> serialNumber = block.findText(SerialNumber);
-    if (!serialNumber)
+    // Linux hosts do not report the serial number of FCoE ports.
+    const bool canLackSerialNumber = block.number(FunctionType) == FUNCTION_TYPE_FCOE;
+    if (!serialNumber && !canLackSerialNumber)
         return logMissingAttribute(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
-    serialNumber->copy(info.serialNumber, sizeof info.serialNumber);
+    serialNumber.value_or("").copy(info.serialNumber, sizeof info.serialNumber);
     return RM_STATUS_OK;
 }
 

@@ -268,11 +268,12 @@ typedef union discovery_port_id {
 } discovery_port_id;
 
 /* The fields with which hba_discovery_info_V2 and hba_discovery_info_V3 begin. */
-#define HBA_DISCOVERY_V2_FIELDS                                                       \
-    HBA_DISCOVERY_FIELDS                                                              \
-    char serialNumber[60]; /* a text of 60 characters has no terminating NUL */       \
-    discovery_port_id portId;                                                         \
-    uint32_t vportCount;      /* number of virtual ports (see HBADisc_GetVPorts()) */ \
+#define HBA_DISCOVERY_V2_FIELDS                                                                 \
+    HBA_DISCOVERY_FIELDS                                                                        \
+    /* Empty if the host does not report it. A text of 60 characters has no terminating NUL. */ \
+    char serialNumber[60];                                                                      \
+    discovery_port_id portId;                                                                   \
+    uint32_t vportCount;      /* number of virtual ports (see HBADisc_GetVPorts()) */           \
     uint32_t specialFeatures; /* flags of RM_FunctionFlag (see RmAdapterInfo.h) */
 
 /* A discovered port, with its serial number and its number of virtual ports. */

@@ -154,6 +154,10 @@ TEST_F(WorkerTest, ReportsMissingAttributes)
          .changedAttributes = {},
          .removedAttributes = {SerialNumber},
          .expectedStatus = NO_SERIAL_NUMBER},
+        {.situation = "no serial number of an FCoE port",
+         .changedAttributes = {{FunctionType, uint32_t(FUNCTION_TYPE_FCOE)}},
+         .removedAttributes = {SerialNumber},
+         .expectedStatus = RM_STATUS_OK},
     };
     const auto completeAttributes = api.attributes;
     for (const auto& row : rows) {
