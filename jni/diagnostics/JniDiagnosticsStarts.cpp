@@ -97,7 +97,8 @@ RM_STATUS readDiagnosticSupportLevel(HBA_NAME host, HBA_NAME port, uint32_t& lev
 }
 
 // Returns RM_STATUS_ERROR_LINK_UNAVAILABLE if the port has no link, or the code of a failed read. For a port of a
-// trunk, the state is ignored, because it belongs to the whole trunk.
+// trunk, the state is ignored, because it belongs to the whole trunk. Some FCoE ports do not report their state: the
+// function then returns BRIDGE_NO_ATTRIBUTE.
 jint checkLinkIsUp(HBA_NAME host, HBA_NAME port, bool isTrunked)
 {
     constexpr uint32_t WITHOUT_LINK[] = {HBA_PORTSTATE_UNKNOWN, HBA_PORTSTATE_OFFLINE, HBA_PORTSTATE_LINKDOWN,
@@ -238,7 +239,11 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         if (const RM_STATUS failed = readDiagnosticSupportLevel(host, port, level))
             return failed;
         if (request.needsLink()) {
-            if (const jint failed = checkLinkIsUp(host, port, isPortOfTrunk))
+            const jint failed = checkLinkIsUp(host, port, isPortOfTrunk);
+            // If the port does not report its state, a test with a target can start, because it leaves the port in
+            // service. It fails if there is no link. An external loopback test would take the port out of service.
+            const bool canStartWithoutState = failed == BRIDGE_NO_ATTRIBUTE && request.hasTarget();
+            if (failed && !canStartWithoutState)
                 return failed;
         }
         if (request.hasTarget())
