@@ -30,7 +30,7 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         const BootRecord record{.kind = BOOT_EFI, .efi = settings.Efi};
         filler.fillCommonBootSettings(record);
         constexpr bool IS_BOOLEAN = true;
-        filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
+        filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable == 1}, IS_BOOLEAN);
         filler.fillBootKindSpecificSettings(record);
 
         // First fill the boot devices that the port reaches with SCSI commands. `kind` only determines how many of

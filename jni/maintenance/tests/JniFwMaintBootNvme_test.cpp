@@ -51,6 +51,7 @@ TEST_F(NvmeBoot, WritesSettingsToAdapterWithoutNvme)
     // The native must store the other settings, and leave out the NVMe settings.
     name = olderPort;  // its adapter does not support NVMe
     const Java params = readNvmeBootParams();
+    EXPECT_EQ(params["nvmeBfsEnabled"]["value"], false);
     params["plogiRetryTimer"].set("value", 2);
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
     const RM_BOOT_PARAMS_EFI_V2 stored = readEfiAndNvmeParams();
