@@ -120,8 +120,10 @@ jint Java_RmApiJni_JniSetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
         RM_FwParam param{};
         copyText(param.name, java.readText(name, MAX_PARAM_NAME_LENGTH).view());
         const JavaText value = java.readText(valueArg, MAX_TEXT_LENGTH);
-        // Only the value of "topology" is a number. All other values are the text "Enabled" or "Disabled".
-        const bool isNumber = strcasecmp(param.name, "topology") == 0;
+        // The value of "topology" is a number. The parameters for congestion, such as CGN-BW, can have a number. All
+        // other values are the text "Enabled" or "Disabled".
+        const bool isCongestionNumber = strncasecmp(param.name, "CGN-", 4) == 0 && isdigit(uint8_t(*value.c_str()));
+        const bool isNumber = strcasecmp(param.name, "topology") == 0 || isCongestionNumber;
         param.value = isNumber ? atoi(value.c_str()) : strcasecmp(value.c_str(), "Enabled") == 0;
         return RM_SetFwParam(host, port, &param);
     });

@@ -54,7 +54,7 @@ protected:
 
 TEST_F(PortSettings, OnlyTextEnabledSwitchesFirmwareParameterOn)
 {
-    // The topology is the only parameter whose value is a number. All other parameters are switches: the text
+    // Only the topology and the parameters for congestion accept numbers. All other parameters are switches: the text
     // "Enabled", in upper or lower case, switches them on. Any other text switches them off.
     const struct {
         const char* title;
@@ -64,6 +64,8 @@ TEST_F(PortSettings, OnlyTextEnabledSwitchesFirmwareParameterOn)
         {"switched on", "fa-pwwn", "ENABLED", "FA-PWWN", 1},
         {"switched off, although the text is a 1", "FA-PWWN", "1", "FA-PWWN", 0},
         {"a number", "Topology", "2", "TOPOLOGY", 2},
+        {"a number for congestion", "CGN-BS", "4", "CGN-BS", 4},
+        {"congestion management switched on", "CGN-MODE", "Enabled", "CGN-MODE", 1},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
