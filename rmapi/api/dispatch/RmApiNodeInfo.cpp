@@ -20,6 +20,15 @@ static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
         .runLocalRemoteOrCim(LRM_GetAllNodeInfoV2, REFUSED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+static RM_STATUS getRemoteTargets(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
+{
+    // RRM_GetAllNodeInfoV2() first reads the number of all targets. If some of them support only NVMe, a list of the
+    // SCSI targets would be shorter than this number, and the call would fail.
+    if (uint8_t(targetKind) == NODES_FCP)
+        return RRM_GetAllNodeInfo(host, port, list);
+    return RRM_GetAllNodeInfoV2(host, port, targetKind, list);
+}
+
 // Lists the targets that a port has found. `targetKind` selects SCSI targets, NVMe targets or both.
 RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
 {
@@ -29,6 +38,6 @@ RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_N
         return RM_STATUS_ERROR_NULL_BUFFER;
     return dispatchByPort(
         host, port, [&] { return LRM_GetAllNodeInfoV2(port, targetKind, list); },
-        [&] { return RRM_GetAllNodeInfoV2(host, port, targetKind, list); },
+        [&] { return getRemoteTargets(host, port, targetKind, list); },
         [&] { return CIM_GetTargetInfo(host, port, list); });
 }

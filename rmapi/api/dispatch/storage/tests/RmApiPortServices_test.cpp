@@ -8,6 +8,7 @@
 #include "RmServices.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
+#include "rmapi/storage/Bindings.h"
 #include "simulation/testing/EitherHostTest.h"
 #include "simulation/testing/TestAccounts.h"
 
@@ -262,4 +263,17 @@ TEST_F(PortServices, ListsNvmeSubsystemsAndNamespaces)
 
     // Namespaces can never be deleted, whatever the other arguments are.
     EXPECT_EQ(RM_DeleteNamespace(LOCAL_HOST, name, 0, 0, 0, 1, 1, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+TEST_F(PortServices, ListsScsiTargetsOfRemotePortWithNvmeTarget)
+{
+    // The port has two targets. Without automatic mapping, its driver uses the second target only for NVMe.
+    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G6));
+    ASSERT_EQ(RM_SetDriverParam(host, name, "automap=0", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
+    agent->sendOrder("reload-driver");
+
+    const auto list = makeEntryList(&RM_NodeInfo::NumberOfEntries, 2);
+    EXPECT_EQ(RM_GetAllNodeInfoV2(host, name, NODES_FCP, list.get()), RM_STATUS_OK);
+    ASSERT_EQ(list->NumberOfEntries, 1u);
+    EXPECT_EQ(list->entries[0].wwpn, targetWwpn(port(DIREZOV_G6), 0));
 }
