@@ -47,7 +47,7 @@ constexpr RequestFormat SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
 constexpr RequestFormat SET_DIRECTORY = {DIRECTORY, 0x11D, 380, 108, {260, 268}};
 constexpr RequestFormat DELETE_FILES = {
-    {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteAsStatus>}, 0x11A, CT_REQUEST_SIZE, 108};
+    {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrNotSupported>}, 0x11A, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat NAMES = {PAGES, 0x10F, 132, CT_REPLY_SIZE, {12, 20}, 4, "RRM_GetDumpFileNames"};
 constexpr RequestFormat PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_GetDumpFile"};
 

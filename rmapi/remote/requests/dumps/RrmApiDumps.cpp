@@ -3,7 +3,7 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle DUMPS = {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteAsStatus>};
+constexpr RequestStyle DUMPS = {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrNotSupported>};
 constexpr RequestStyle LOG = {.rule = rule::getVendorByteIfAcceptedElse<rule::getVendorByteOrError>,
                               .noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle LOG_FILE = {.rule = rule::getVendorByteIfAcceptedElse<rule::getStatusWordOrError>,

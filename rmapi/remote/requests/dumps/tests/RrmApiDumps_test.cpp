@@ -208,6 +208,13 @@ TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
     // Delete the dump of the older adapter on the remote host. Only the firmware log remains.
     EXPECT_EQ(RM_DeleteDumpFiles(host, OLDER), RM_STATUS_OK);
     EXPECT_EQ(readRemoteNames().size(), 1u);
+
+    // Now the agent refuses these requests, like an agent that does not support them.
+    for (const char* opcode : {opcodes::GENERATE_DUMP, DELETE_DUMPS})
+        agent->sendOrder(formatRefuseOrder(opcode, {.reason = REASON_UNKNOWN_COMMAND}));
+    EXPECT_EQ(RM_GenerateDump(host, OLDER), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GenerateEfdDump(host, OLDER, 2, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DeleteDumpFiles(host, OLDER), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(DumpRequests, ReadsTheNamesOfDumpFilesInPages)
