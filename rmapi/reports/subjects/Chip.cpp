@@ -1,5 +1,6 @@
 #include "rmapi/reports/subjects/Chip.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "rmapi/reports/records/HostCalls.h"
@@ -33,18 +34,22 @@ Text formatMacAddressOrigin(Value value)
 static void addPriorityGroups(Record& chip, const RM_ETS_PG_INFO& info)
 {
     chip.fillFrom(CHIP_DCBX_SYNC, info);
-    // The chip uses only the first info.operational.groupCount of its groups. The documents show all groups, so an
-    // unused group gets a record without values.
+    // The documents show all groups of the chip. A group that is not in use has no current values.
+    const uint32_t usedCount = info.operational.groupCount;
+    // It is not known whether all chips report the number of configured groups. So a group in use always has configured
+    // values.
+    const uint32_t configuredCount = std::max(usedCount, info.configured.groupCount);
     for (uint32_t i = 0; i < info.groupCount && i < std::size(info.operational.PgBitMap); ++i) {
         Record& group = chip.add(List::groups);
         group.label = formatText("group-%u", i);
-        const bool isUsed = i < info.operational.groupCount;
-        if (!isUsed)
-            continue;
-        group.set(MEMBERSHIP_CURRENT, formatText("0x%02X", info.operational.PgBitMap[i]));
-        group.set(MEMBERSHIP_CONFIG, formatText("0x%02X", info.configured.PgBitMap[i]));
-        group.set(BANDWIDTH_CURRENT, formatText("0x%02X", info.operational.PgBandwidth[i]));
-        group.set(BANDWIDTH_CONFIG, formatText("0x%02X", info.configured.PgBandwidth[i]));
+        if (i < usedCount) {
+            group.set(MEMBERSHIP_CURRENT, formatText("0x%02X", info.operational.PgBitMap[i]));
+            group.set(BANDWIDTH_CURRENT, formatText("0x%02X", info.operational.PgBandwidth[i]));
+        }
+        if (i < configuredCount) {
+            group.set(MEMBERSHIP_CONFIG, formatText("0x%02X", info.configured.PgBitMap[i]));
+            group.set(BANDWIDTH_CONFIG, formatText("0x%02X", info.configured.PgBandwidth[i]));
+        }
     }
 }
 

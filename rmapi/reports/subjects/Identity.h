@@ -137,7 +137,10 @@ inline constexpr Format PORT_STATE = {"Unknown",
                                        {5, "In Diagnostic Mode"},
                                        {6, "Link Down"},
                                        {7, "Port Error"},
-                                       {8, "Loopback"}}};
+                                       {8, "Loopback"},
+                                       {FC_PORT_ONLINE_PERSIST_DOWN, "Operational"},
+                                       {FC_PORT_DOWN_PERSIST_DOWN, "Link Down"},
+                                       {FC_PORT_HELD_DOWN, "User Offline"}}};
 inline constexpr Format PORT_TYPE = {"Unknown",
                                      {{2, "Other"},
                                       {3, "Not Present"},

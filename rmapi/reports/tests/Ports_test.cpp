@@ -90,6 +90,23 @@ TEST_F(ReportOfPorts, ShowsFirmwareOfEachPort)
     EXPECT_EQ(rows[1], rows[0]);
 }
 
+TEST_F(ReportOfPorts, ShowsLinkOfPortThatWasTakenOutOfService)
+{
+    // A port that is taken out of service keeps its link until its next restart.
+    sim::Port& port = this->port(CASKEL);
+    const auto readLinkStatus = [&] {
+        return createReport(CSV).findCells("PortInformation row", {"LinkStatus"}, "AdapterName", "KZ4002").at(0);
+    };
+    port->persistLinkDown = true;
+    EXPECT_EQ(readLinkStatus(), "Operational");
+    sim::setLink(port, sim::LinkState::Unplugged);
+    EXPECT_EQ(readLinkStatus(), "Link Down");
+
+    // The port has restarted.
+    port->isLinkHeldDown = true;
+    EXPECT_EQ(readLinkStatus(), "User Offline");
+}
+
 TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
 {
     // The local host has adapters of all families. Each paragraph below checks a part of the report that differs

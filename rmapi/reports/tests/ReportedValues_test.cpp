@@ -317,17 +317,20 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     constexpr uint32_t PRE_CEE = 0x80000000;
     setReply(opcodes::CHIP_ADDITIONAL_SETTINGS, SUCCESS + makeWords({0x01000000, 0, PRE_CEE}));
 
-    // Only two of the three priority groups are valid. Agents send this number twice. Each byte of the priorities and
-    // of the bandwidth belongs to a group.
-    constexpr uint32_t GROUPS = 3, VALID_GROUPS = 2, IN_SYNC = 1;
-    const auto makeGroups = [](uint32_t priorities, uint32_t bandwidth) {
-        return makeWords({VALID_GROUPS, VALID_GROUPS, priorities, 0, bandwidth, 0});
+    // Three priority groups are stored, but the port uses only two of them. Agents send each of these numbers twice.
+    // Each byte of the priorities and of the bandwidth belongs to a group.
+    constexpr uint32_t GROUPS = 3, CURRENT_GROUPS = 2, IN_SYNC = 1;
+    const auto makeGroups = [](uint32_t count, uint32_t priorities, uint32_t bandwidth) {
+        return makeWords({count, count, priorities, 0, bandwidth, 0});
     };
-    const std::string currentGroups = makeGroups(0xA0A1A2A3, 0xB0B1B2B3);
-    const std::string storedGroups = makeGroups(0xC0C1C2C3, 0xD0D1D2D3);
-    constexpr size_t UNUSED_FIELDS_SIZE = 24;  // the reply ends with fields that reports do not show
-    setReply(opcodes::CHIP_PRIORITY_GROUPS,
-             SUCCESS + makeWords({GROUPS, IN_SYNC}) + currentGroups + storedGroups + makeZeros(UNUSED_FIELDS_SIZE));
+    const auto setReplyWithGroups = [&](uint32_t storedCount) {
+        const std::string currentGroups = makeGroups(CURRENT_GROUPS, 0xA0A1A2A3, 0xB0B1B2B3);
+        const std::string storedGroups = makeGroups(storedCount, 0xC0C1C2C3, 0xD0D1D2D3);
+        constexpr size_t UNUSED_FIELDS_SIZE = 24;  // the reply ends with fields that reports do not show
+        setReply(opcodes::CHIP_PRIORITY_GROUPS,
+                 SUCCESS + makeWords({GROUPS, IN_SYNC}) + currentGroups + storedGroups + makeZeros(UNUSED_FIELDS_SIZE));
+    };
+    setReplyWithGroups(GROUPS);
 
     // FIP is enabled (mode "01"). The record also contains the supported and the preferred type of addressing, and a
     // value whose meaning is not known.
@@ -357,15 +360,20 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     Texts otherRows;
     for (int i = 1; i < ROWS_OF_PORT; ++i)
         otherRows.push_back(rows[i].join());
-    EXPECT_THAT(otherRows, ElementsAre("group-0|group-1|group-2",                     //
-                                       "permanent-membership-current", "0xA0|0xA1|",  //
-                                       "permanent-membership-config", "0xC0|0xC1|",   //
-                                       "Bandwidth-percent-current", "0xB0|0xB1|",     //
-                                       "Bandwidth-percent-config", "0xD0|0xD1|",      //
+    EXPECT_THAT(otherRows, ElementsAre("group-0|group-1|group-2",                        //
+                                       "permanent-membership-current", "0xA0|0xA1|",     //
+                                       "permanent-membership-config", "0xC0|0xC1|0xC2",  //
+                                       "Bandwidth-percent-current", "0xB0|0xB1|",        //
+                                       "Bandwidth-percent-config", "0xD0|0xD1|0xD2",     //
                                        "FIP",
                                        "FIPMode|FIPMap|PrimaryFabricName|PrimarySwitchName|SuppAddMode|PrefAddMode|"
                                        "VlanID",
                                        "Enabled||10:00:00:00:00:00:00:01|20:00:00:00:00:00:00:02|SPMA|FPMA|0x3EA"));
+
+    // If the chip does not report the number of stored groups, the groups in use still have their stored values.
+    constexpr size_t STORED_PRIORITIES = 5;  // the index of this row
+    setReplyWithGroups(0);
+    EXPECT_EQ(createReport(CSV).findItems("CEE-KZ57444 Series row").at(STORED_PRIORITIES).join(), "0xC0|0xC1|");
 
     // Now FIP is disabled (mode "00"). The record contains only the FC-MAP value, in the lower 24 bits of a word.
     setReply(opcodes::CHIP_FIP, makeFipReply("00", "FF0EFC00" + unknownValue));
