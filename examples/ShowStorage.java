@@ -188,13 +188,16 @@ public class ShowStorage {
 
     private static String stateText(int state)
     {
-        final int ONLINE = 2, LINK_DOWN = 6; // values of the HBA API
+        final int UNKNOWN = 1, ONLINE = 2, LINK_DOWN = 6; // values of the HBA API
+        final int NOT_REPORTED = 0;
         final int ONLINE_PERSIST_DOWN = 20, DOWN_PERSIST_DOWN = 21, HELD_DOWN = 22; // values of RmAttributes.h
         if (state == ONLINE || state == ONLINE_PERSIST_DOWN)
             return "up";
         if (state == LINK_DOWN || state == DOWN_PERSIST_DOWN)
             return "down";
-        return state == HELD_DOWN ? "disabled" : "state " + state;
+        if (state == HELD_DOWN)
+            return "disabled";
+        return state == UNKNOWN || state == NOT_REPORTED ? "unknown" : "state " + state;
     }
 
     private static class Failure extends RuntimeException {

@@ -11,8 +11,8 @@ int main(void)
         printf("RM_InitLib has returned %u (see RmStatus.h)\n", status);
 
     const HBA_NAME thisHost = {{0}};
-    RM_NodeAddrList* list = malloc(sizeof *list + 64 * sizeof(HBA_NAME));
-    list->count = 64; /* the capacity of the list; the call replaces it with the number of ports */
+    RM_NodeAddrList* list = malloc(sizeof *list + 1024 * sizeof(HBA_NAME));
+    list->count = 1024; /* the capacity of the list; the call replaces it with the number of ports */
     if (RM_GetAllNodeAddr(thisHost, list) == RM_STATUS_OK)
         for (uint32_t i = 0; i < list->count; ++i)
             for (int byte = 0; byte < 8; ++byte)

@@ -53,7 +53,7 @@ static std::string sizeText(uint64_t kilobytes)
 
 // ---- Ports and hosts
 
-static constexpr char COLUMNS[] = "%-23s  %-8s  %-11s  %-8s  %-10s  %8s  %8s  %10s\n";
+static constexpr char COLUMNS[] = "%-23s  %-8s  %-11s  %-8s  %-11s  %8s  %8s  %10s\n";
 
 // Prints a port in one line. Returns false if the port cannot be read.
 static bool printPort(HBA_NAME host, HBA_NAME port)
@@ -72,8 +72,10 @@ static bool printPort(HBA_NAME host, HBA_NAME port)
         return false;
     }
     const std::string state = isTooHot ? "too hot" : stateText(link.number<uint32_t>(PortState, HBA_PORTSTATE_UNKNOWN));
+    // Converged adapters report their speed as a text.
+    const uint32_t speed = link.number<uint32_t>(PortSpeed, 0);
     printf(COLUMNS, name.c_str(), adapter.text(Model).c_str(), adapter.text(FirmwareVersion).c_str(), state.c_str(),
-           speedText(link.number<uint32_t>(PortSpeed, 0)).c_str(),
+           speed ? speedText(speed).c_str() : link.text(PortSpeedText).c_str(),
            sizeText(statistics.number(TxKBCount, UNKNOWN)).c_str(),
            sizeText(statistics.number(RxKBCount, UNKNOWN)).c_str(),
            counterText(statistics.number(InvalidCRCs, UNKNOWN)).c_str());
