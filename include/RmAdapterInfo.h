@@ -39,7 +39,7 @@ enum RM_FunctionFlag {
     FUNCTION_IN_VIRTUAL_MACHINE = 0x100, /* the host is a virtual machine; only the records of hbadisc.h have this */
     FUNCTION_HAS_ADAPTER_ID = 0x200,     /* the field adapterId is set */
     FUNCTION_ROCE = 0x400,               /* a network port with RDMA over Converged Ethernet */
-    FUNCTION_NVME = 0x800,               /* the driver uses the port for NVMe, too */
+    FUNCTION_NVME = 0x800,               /* the driver uses the port for NVMe, too; never set for remote ports */
     FUNCTION_FC_SLI4_G7 = 0x1000         /* a newer Fibre Channel adapter, from generation 7 on */
 };
 

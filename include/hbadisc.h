@@ -24,11 +24,13 @@
  *   does not search for hosts: add each remote host to this list with HBADisc_AddOOBHostA().
  *
  * For each port, discovery also reads its targets (the ports of storage devices that it has found) and its virtual
- * ports. If a port of this host cannot be read any more, discovery keeps its last data, and reports nothing. To notice
- * this, call RM_GetPortAttributes() for the port.
+ * ports. Scheduled cycles can miss new and deleted virtual ports of this host. To find them, call
+ * HBADisc_StartDiscoveryCycle() or HBADisc_DirectedDiscoveryUpdate(). If a port of this host cannot be read any more,
+ * discovery keeps its last data, and reports nothing. To notice this, call RM_GetPortAttributes() for the port.
  *
  * To manage a port that discovery has found, pass the fields `proxyHost` and `info.wwpn` of its record as `host` and
- * `port` to the management library.
+ * `port` to the management library. For ports of this host, `proxyHost` consists of zeros. Programs without root must
+ * then pass as `host` the address that RM_RemoteOOBHostAddr() makes of "127.0.0.1".
  *
  * A process that calls daemon() or fork() should start discovery afterwards. A forked child can still read the ports
  * that its parent had found, but its callback is not called until it registers one itself. With libportscan it must
