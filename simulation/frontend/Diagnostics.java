@@ -83,9 +83,9 @@ class LoadListParamsEntry extends StandIn {
 
 class WakeupParams extends StandIn {
     public void SetWakeupParams(int[] initial, int flags, int[] bootBios, int[] sli1, int[] sli2, int[] sli3,
-        int[] sli4, int[] expansionRom, int withoutExpansionRom)
+        int[] sli4, int[] expansionRom, int hasExpansionRom)
     {
-        store("SetWakeupParams", initial, flags, bootBios, sli1, sli2, sli3, sli4, expansionRom, withoutExpansionRom);
+        store("SetWakeupParams", initial, flags, bootBios, sli1, sli2, sli3, sli4, expansionRom, hasExpansionRom);
     }
 }
 
