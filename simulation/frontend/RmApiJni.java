@@ -190,7 +190,10 @@ class RmApiJni {
     public native int JniGetLinkReConfigInfo(Wwn host, Wwn port, LinkReconfigList configurations);
     public native int JniSetLinkReConfigInfo(Wwn host, Wwn port, int id, boolean factoryDefaults);
     public native int JniGetFwParams(Wwn host, Wwn port, ArrayList<FirmwareParameters> parameters);
-    /** `value` is a number for TOPOLOGY. For other parameters, "Enabled" sets 1, and any other text sets 0. */
+    /**
+     * `value` is a number for TOPOLOGY. Parameters that begin with "CGN-" accept a number, too. Otherwise, "Enabled"
+     * sets 1, and any other text sets 0.
+     */
     public native int JniSetFwParams(Wwn host, Wwn port, String name, String value);
     public native int JniGetPriorityLevelList(Wwn host, Wwn port, PriorityLevelInfo levels);
     public native int JniSetVozudPriority(Wwn host, Wwn port, long priority);
