@@ -127,7 +127,7 @@ int getDriverParamFileType(uint32_t* kind);
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value);
 int removeEntry(std::string& optionsLine, const char* key);
 // Adds the entries of `furtherLine` to `optionsLine`, except for `key`, which the caller has already changed. If both
-// lines contain an entry, the entry in `optionsLine` remains.
+// lines set an option, the value in `furtherLine` remains.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key);
 
 // ---- Sysfs

@@ -29,14 +29,10 @@ struct OptionsLine {
         comment.assign(end, words.end());
         return true;
     }
-    bool has(const std::string& key) const
+    // Returns whether the line contained the entry.
+    bool remove(const std::string& key)
     {
-        return std::any_of(entries.begin(), entries.end(),
-                           [&](const std::string& entry) { return getOptionName(entry) == key; });
-    }
-    void remove(const std::string& key)
-    {
-        std::erase_if(entries, [&](const std::string& entry) { return getOptionName(entry) == key; });
+        return std::erase_if(entries, [&](const std::string& entry) { return getOptionName(entry) == key; }) > 0;
     }
     std::string format() const
     {
@@ -78,8 +74,8 @@ int removeEntry(std::string& optionsLine, const char* key)
     return RM_STATUS_OK;
 }
 
-// Adds the entries of `furtherLine` to `optionsLine`, except for `key` and for entries that `optionsLine` already
-// contains. A comment at the end of `optionsLine` is lost.
+// Adds the entries of `furtherLine` to `optionsLine`, except for `key`. If an option occurs several times, the last
+// value remains, because the driver uses this value. A comment at the end of `optionsLine` is lost.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key)
 {
     OptionsLine options, further;
@@ -87,11 +83,11 @@ int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const c
         return RM_STATUS_ERROR_PARAM_INTERNAL;
     further.remove(key);
     for (const std::string& entry : further.entries) {
-        if (options.has(getOptionName(entry)))
+        const bool isRepeated = options.remove(getOptionName(entry));
+        if (isRepeated)
             rm_printf("Warning: Multiple entries found in config file for %s; only one entry retained.\n\n",
                       entry.c_str());
-        else
-            options.entries.push_back(entry);
+        options.entries.push_back(entry);
     }
     options.comment.clear();
     optionsLine = options.format();
