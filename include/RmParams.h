@@ -324,6 +324,7 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have driver parameters;
  *         RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver does not report its parameters;
+ *         RM_STATUS_ERROR_PARAM_FILE_OPEN if the configuration file of the driver exists, but cannot be read;
  *         RM_STATUS_ERROR_DRIVER_TYPE if another operation or a diagnostic test is using the port;
  *         or a common failure (see RmHost.h).
  */

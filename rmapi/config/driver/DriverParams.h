@@ -16,7 +16,7 @@ constexpr int BOARD_OF_PORT = -1;
 extern thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
 
 // These functions write the parameters that users can change to gDriverParamsBuf1, and their number to `count`.
-// RM_GetDriverParams() lists the status codes.
+// RM_GetDriverParamsGlobal() lists the status codes.
 //
 // GetDriverParams() lists the parameters of a single port, with their current values. GetDriverParamsGlobal() lists the
 // parameters for all ports, with the values from the configuration file.

@@ -5,6 +5,7 @@
 //     int frfc0_nodev_tmo = -1;
 //
 // Each port has its own instance. The value -1 means that the port uses the value for all ports.
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -54,12 +55,15 @@ char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 // replaces these values by those in FRFC_CONF_FILE.
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count);
+    if (const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count))
+        return status;
+    // Without a file, the parameters keep their default values.
     Lines lines;
-    if (status == RM_STATUS_OK && readLines(FRFC_CONF_FILE, lines))
-        for (const std::string& line : lines)
-            setValueInParamList(parseOptionName(line), getValueText(line), *count);
-    return status;
+    if (!readLines(FRFC_CONF_FILE, lines) && errno != ENOENT)
+        return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    for (const std::string& line : lines)
+        setValueInParamList(parseOptionName(line), getValueText(line), *count);
+    return RM_STATUS_OK;
 }
 
 // ---- Writing

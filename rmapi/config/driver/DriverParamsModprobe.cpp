@@ -129,12 +129,16 @@ static void copyModprobeOptionsToParamList(const std::string& line, uint32_t cou
 // by the options for modprobe.
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count);
+    if (const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count))
+        return status;
+    // Without a file, the parameters keep their default values.
     Lines lines;
-    if (status == RM_STATUS_OK && readModprobeOptionsFile(lines) == RM_STATUS_OK)
-        for (const std::string& line : lines)
-            copyModprobeOptionsToParamList(line, *count);
-    return status;
+    const char* path = findOrCreateOptionsFile();
+    if (path && !readModprobeLines(path, lines) && errno != ENOENT)
+        return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    for (const std::string& line : lines)
+        copyModprobeOptionsToParamList(line, *count);
+    return RM_STATUS_OK;
 }
 
 // ---- Writing

@@ -187,11 +187,13 @@ TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
     EXPECT_EQ(readFileContent(MODPROBE_FILE), COMMENT);
     free(lines);
 
-    // The directory does not exist, so no file can be created.
+    // The directory does not exist, so no file can be created. The parameters can still be listed.
     std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
     EXPECT_EQ(getDriverParamFileType(&kind), NOT_FOUND);
     EXPECT_EQ(kind, NO_FILE_KIND);
     EXPECT_EQ(setPermanently("nodev-tmo=45"), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+    uint32_t paramCount;
+    EXPECT_EQ(GetDriverParamsGlobal(wwpnOf(port(DIREZOV_G5)), &paramCount), RM_STATUS_OK);
     std::filesystem::rename("/etc/modprobe.gone", "/etc/modprobe.d");
 }
 

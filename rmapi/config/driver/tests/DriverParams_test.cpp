@@ -118,6 +118,20 @@ TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
     std::filesystem::remove(FRFC_CONF_FILE);
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), RM_STATUS_OK);
     EXPECT_NE(formatListedParams(count).find("nodev-tmo=30 at once"), std::string::npos);
+
+    // A link that leads nowhere is a missing file, too.
+    std::filesystem::remove(MODPROBE_FILE);
+    std::filesystem::create_symlink("missing.conf", MODPROBE_FILE);
+    EXPECT_EQ(GetDriverParamsGlobalLinuxV2(port, &count), RM_STATUS_OK);
+
+    // If a file exists but cannot be read, the values are unknown. Here, directories replace the files.
+    for (const char* file : {FRFC_CONF_FILE, MODPROBE_FILE}) {
+        std::filesystem::remove(file);
+        std::filesystem::create_directory(file);
+    }
+    EXPECT_EQ(GetDriverParamsGlobalLinuxV1(port, &count), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+    EXPECT_EQ(GetDriverParamsGlobalLinuxV2(port, &count), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+    std::filesystem::remove(MODPROBE_FILE);
 }
 
 TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
