@@ -188,15 +188,13 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     return RM_STATUS_OK;
 }
 
-// Sets `nameFlag` if the port may only log in at the fabric or switch with this name. An invalid name does not change
-// the flag.
+// Sets `nameFlag` if the port may only log in at the fabric or switch with this name. Clears the flag if the name
+// is WILDCARD_NAME or all zeros. An invalid name does not change the flag.
 static void updateNameRequiredFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
 {
-    if (ValidateWwn(&name) != RM_STATUS_OK)
-        return;
-    if (name == WILDCARD_NAME)
+    if (replaceZeroNameByWildcard(name) == WILDCARD_NAME)
         flags &= ~nameFlag;
-    else
+    else if (ValidateWwn(&name) == RM_STATUS_OK)
         flags |= nameFlag;
 }
 

@@ -93,11 +93,14 @@ TEST_F(LocalFcoe, ReturnsAWildcardInPlaceOfAMissingName)
     EXPECT_EQ(bytesOf(readConnectList(fcoe)),
               bytesOf(ConnectList{.count = 0, .entry = {.fabric_name = ANY_NAME, .switch_name = ANY_NAME}}));
 
-    // The connect list contains only the name of a switch. So the switch may belong to any fabric.
+    // The connect list contains only the name of a switch. So the switch may belong to any fabric, although the entry
+    // still has the flag for the name of a fabric.
     constexpr HBA_NAME OTHER_SWITCH = {{0x40, 1}};
-    ConnectList list = {.entry = {.flags = FCF_CONNECT_SWITCH_NAME, .switch_name = OTHER_SWITCH}};
+    ConnectList list = {
+        .entry = {.flags = FCF_CONNECT_FABRIC_NAME | FCF_CONNECT_SWITCH_NAME, .switch_name = OTHER_SWITCH}};
     EXPECT_EQ(RIZ_CNA_FCOE_SetFCFConnectList(fcoe, list), RM_STATUS_OK);
-    EXPECT_EQ(list.entry.flags, FLAGS_FOR_SWITCH_NAME) << "the library must add the bits that it always sets";
+    EXPECT_EQ(list.entry.flags, FLAGS_FOR_SWITCH_NAME)
+        << "the library must clear FCF_CONNECT_FABRIC_NAME, and add the bits that it always sets";
     const RM_FCF_CONNECT_ENTRY stored = readConnectList(fcoe).entry;
     EXPECT_EQ(stored.fabric_name, ANY_NAME);
     EXPECT_EQ(stored.switch_name, OTHER_SWITCH);
