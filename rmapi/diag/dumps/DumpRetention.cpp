@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <memory>
 
@@ -19,6 +20,8 @@
 #include "rmapi/diag/dumps/DumpDirectory.h"
 
 // ---- The number of dumps that are kept
+
+static constexpr uint32_t MAX_RETENTION_COUNT = 500;
 
 bool parseDumpRetentionCount(const char* text, uint32_t& count)
 {
@@ -38,9 +41,11 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
     // The library only reads the number with the key RETENTION_KEY. So this is the default for a missing number.
     *value = DEFAULT_RETENTION_COUNT;
     Lines lines;
-    readLines(PREF_SETTINGS_FILE, lines);
-    const auto line =
-        std::ranges::find_if(lines, [key](const std::string& line) { return line.find(key) != line.npos; });
+    if (!readLines(PREF_SETTINGS_FILE, lines) && errno != ENOENT && errno != EACCES)
+        *value = MAX_RETENTION_COUNT;  // the file exists, and may allow this many dumps
+    // The text after a '#' is a comment.
+    const auto line = std::ranges::find_if(
+        lines, [key](const std::string& line) { return line.substr(0, line.find('#')).find(key) != line.npos; });
     if (line == lines.end())
         return RM_STATUS_ERROR;
     const size_t colon = line->find(':');
@@ -150,7 +155,6 @@ RM_STATUS callForEachDumpFileKind(RM_STATUS (*call)(const char*, int), const cha
 // Removes the oldest files of one kind, so that a new dump does not exceed the allowed number.
 RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 {
-    constexpr uint32_t MAX_RETENTION_COUNT = 500;
     if (!isValidDumpIdAndKind(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
     uint32_t retentionCount = 0;

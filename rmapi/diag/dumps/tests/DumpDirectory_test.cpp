@@ -135,7 +135,9 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
         createFiles(row.files);
         Names expectedFiles = listDumpFiles();
         std::erase_if(expectedFiles, [&](const std::string& name) { return std::ranges::count(row.removed, name); });
-        std::ofstream(PREF_SETTINGS_FILE) << "Other:0\nDumpFileRetentionCount" << row.preference << "\n";
+        // The comment must have no effect, although it contains the key.
+        std::ofstream(PREF_SETTINGS_FILE) << " # DumpFileRetentionCount: 1 is too small\n"
+                                          << "Other:0\nDumpFileRetentionCount" << row.preference << "\n";
 
         EXPECT_EQ(Dump_PurgeDumpFilesUnix("S1", row.kind), RM_STATUS_OK);
 
@@ -152,10 +154,12 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
     EXPECT_EQ(listDumpFiles().size(), DEFAULT_RETENTION_COUNT - 1);
 
     // Users who are not root can write the file with the preferences. So this file can be very large, but must not use
-    // up the memory of the process.
+    // up the memory of the process. It cannot be read, so the allowed number is unknown, and all ten dumps must stay.
+    writeDumpFile("h_S1_new.bin");
     constexpr off_t ONE_TERABYTE = off_t(1) << 40;
     ASSERT_EQ(truncate(PREF_SETTINGS_FILE, ONE_TERABYTE), 0);
     EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
+    EXPECT_EQ(listDumpFiles().size(), DEFAULT_RETENTION_COUNT);
 }
 
 TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
