@@ -4,6 +4,8 @@
 // and closes the connection. Only a registration keeps its connection open. Numbers and structs are sent as they are in
 // memory.
 //
+// The daemon stores a new interval before it closes the connection. Clients wait for this.
+//
 //     request code                   fields of the request         reply of the daemon
 //     DISC_REQ_GET_LIST              -                             the list of ports
 //     DISC_REQ_ON_DEMAND             -                             int32_t: 1 = cycle started, 0 = one is running

@@ -193,7 +193,7 @@ RM_API int HBADisc_InDiscoveryCycle(void);
  *
  * In libdaruzirurazed, the library that uses the discovery daemon, the change concerns all programs that use the
  * daemon, and is kept when the daemon restarts. The call does not report a failure. To check the new time, call
- * HBAList_GetDiscoveryInterval() a second later (see hbalist.h).
+ * HBAList_GetDiscoveryInterval() (see hbalist.h).
  *
  * @param seconds The new time, at least 5. The default is 90, or 45 in the discovery daemon. 0 means that these cycles
  *        run only on request (see HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4, which are too short.
@@ -206,7 +206,7 @@ RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
  *
  * In libdaruzirurazed, the library that uses the discovery daemon, the change concerns all programs that use the
  * daemon, and is kept when the daemon restarts. The call does not report a failure. To check the new time, call
- * HBAList_GetOOBDiscoveryInterval() a second later (see hbalist.h).
+ * HBAList_GetOOBDiscoveryInterval() (see hbalist.h).
  *
  * @param seconds The new time, at least 5. The default is 90. 0 means that these cycles run only on request. To let
  *        them run regularly again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1

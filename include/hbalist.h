@@ -244,8 +244,7 @@ RM_API int HBAList_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
 /* ---- Times, in seconds ----
  *
- * They are stored in the settings of discovery, which all programs of this host share. After a change, wait a second
- * before you read the new time, because the daemon stores it. */
+ * They are stored in the settings of discovery, which all programs of this host share. */
 
 #define HBALIST_EXPIRE_NEVER (-1) /* as expiration time: a port that discovery does not find any more is kept */
 #define HBALIST_EXPIRE_AT_ONCE 0  /* as expiration time: such a port is removed at once */

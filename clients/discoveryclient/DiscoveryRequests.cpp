@@ -65,13 +65,11 @@ int HBADisc_InDiscoveryCycle()
     return 0;
 }
 
-// Waits until the daemon has replied or has closed the connection. Returns false after a time limit.
-static bool waitForReplyToCycleRequest(const Descriptor& socket)
+// Waits until the daemon has replied or has closed the connection. Returns false after the time limit.
+static bool waitForReplyOrClose(const Descriptor& socket, std::chrono::seconds limit)
 {
-    // The daemon replies when it has stopped its running cycle. This can take some time if adapters do not reply.
-    constexpr std::chrono::seconds LIMIT(30);
     using Clock = std::chrono::steady_clock;
-    const Clock::time_point deadline = Clock::now() + LIMIT;
+    const Clock::time_point deadline = Clock::now() + limit;
     pollfd reply{socket.get(), POLLIN, 0};
     int ready;
     do {
@@ -93,7 +91,9 @@ int HBADisc_StartDiscoveryCycle()
     if (!socket)
         return 0;
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
-    if (!waitForReplyToCycleRequest(socket)) {
+    // The daemon replies when it has stopped its running cycle. This can take some time if adapters do not reply.
+    constexpr std::chrono::seconds LIMIT(30);
+    if (!waitForReplyOrClose(socket, LIMIT)) {
         // The daemon has the request, and may still start the cycle. So the callback must be called at its end.
         client.setStateBits(STATE_CALLBACKS);
         LogErr(ETIMEDOUT, "StartDiscoveryCycle: readn failed: trying to read startstat.");
@@ -116,8 +116,14 @@ int HBADisc_StartDiscoveryCycle()
 
 static void sendInterval(DaemonRequest request, const char* caller, uint32_t seconds)
 {
-    if (const Descriptor socket = logIfNotConnected(caller, ConnectToServer(request)))
-        sendFieldAndLog(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
+    const Descriptor socket = logIfNotConnected(caller, ConnectToServer(request));
+    if (!socket)
+        return;
+    sendFieldAndLog(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
+    // The daemon closes the connection when it has stored the interval. Wait for this, because the caller may read the
+    // interval from the settings next. The limit is short, because the caller must not wait for a daemon that hangs.
+    constexpr std::chrono::seconds LIMIT(1);
+    waitForReplyOrClose(socket, LIMIT);
 }
 
 void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)

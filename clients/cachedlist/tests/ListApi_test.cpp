@@ -121,9 +121,13 @@ TEST_F(ListLife, ReplacesTimesOutsideTheirRanges)
     // HBAList_GetDiscoveryIntervalInfo() never reports an interval of 0. It reports the default instead.
     checkIntervals(DEFAULT_INTERVAL, DEFAULT_OOB_INTERVAL);
 
-    // The program sets two new intervals. The third call must have no effect, because 3 seconds are below the minimum.
+    // The program sets two new intervals. The daemon has stored them when the calls return.
     HBAList_ChangeDiscoveryInterval(60);
+    EXPECT_EQ(HBAList_GetDiscoveryInterval(), 60u);
     HBAList_ChangeOOBDiscoveryInterval(120);
+    EXPECT_EQ(HBAList_GetOOBDiscoveryInterval(), 120u);
+
+    // This call must have no effect, because 3 seconds are below the minimum.
     HBAList_ChangeDiscoveryInterval(3);
     checkIntervals(60, 120);
 }

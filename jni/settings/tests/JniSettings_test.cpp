@@ -261,7 +261,7 @@ TEST_F(FrontEndSettings, FilesKeepTheirContentIfDiskIsFull)
         {"JniSetDiscoverySettings", DISC_SETTINGS_FILE, discoveryAtBoot, discoveryNotAtBoot},
     };
 
-    // The daemon stores the intervals of discovery some time after the call. Wait for this, so that the daemon does not
+    // A slow daemon stores the intervals of discovery only after the call. Wait for this, so that the daemon does not
     // change the file while the test compares its content.
     ASSERT_EQ(callNative("JniSetDiscoverySettings", {discoveryAtBoot}), RM_STATUS_OK);
     while (readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL") != "60" ||
