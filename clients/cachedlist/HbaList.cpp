@@ -84,7 +84,8 @@ void CHbaList::TerminateDiscovery()
     }
     HBADisc_Terminate();
     m_onDemandPending = false;
-    m_isCycleAfterRemovalRefused = m_isCycleAfterRemovalDue = false;
+    m_cycleAfterRemoval.cancel();
+    m_cycleAfterAddition.cancel();
     m_removesMissingPortsAtOnce = false;
 }
 
@@ -167,23 +168,23 @@ void CHbaList::handlePushFromDaemon(uint32_t reason)
         // The file of CIM hosts may have changed since the last requested cycle. So copy it to the table of the
         // management library again.
         HBADisc_UpdateCimEntries();
-        continueHostRemovalAfterCycle(hadRemovedHosts);
+        handleEndOfRequestedCycle(hadRemovedHosts);
         if (m_onDemandPending.exchange(false))  // the program has called HBAList_DoDiscoveryNow()
             callback(HBALIST_ON_DEMAND_CYCLE_DONE, nullptr);
     }
 }
 
-// Called at the end of a requested discovery cycle. hadRemovedHosts says whether RemoveHosts() had already removed its
-// hosts when the push of this cycle arrived.
-void CHbaList::continueHostRemovalAfterCycle(bool hadRemovedHosts)
+// Called at the end of a requested discovery cycle. If the daemon has refused another cycle meanwhile, wakes the expiry
+// thread, which then starts the refused cycle. hadRemovedHosts says whether RemoveHosts() had already removed its hosts
+// when the push of the ended cycle arrived.
+void CHbaList::handleEndOfRequestedCycle(bool hadRemovedHosts)
 {
-    if (m_isCycleAfterRemovalRefused.exchange(false)) {
-        // RemoveHosts() could not start its cycle while this cycle was running. Now the expiry thread can start it.
-        m_isCycleAfterRemovalDue = true;
-        m_expiryThread.Signal();
-    } else if (hadRemovedHosts) {
+    const bool isRemovalCycleDue = m_cycleAfterRemoval.markDueIfRefused();
+    const bool isAdditionCycleDue = m_cycleAfterAddition.markDueIfRefused();
+    if (hadRemovedHosts && !isRemovalCycleDue)
         m_removesMissingPortsAtOnce = false;  // this was the cycle of RemoveHosts()
-    }
+    if (isRemovalCycleDue || isAdditionCycleDue)
+        m_expiryThread.Signal();
 }
 
 void CHbaList::UpdateList()
@@ -251,15 +252,15 @@ void* CHbaList::HbaExpireHbasThread(void* list)
 }
 
 // Removes ports that have expired, until the expiry thread is terminated. Other threads wake this thread with
-// m_expiryThread.Signal() when a port is missing, when the expiration time changes, or when m_isCycleAfterRemovalDue is
-// set.
+// m_expiryThread.Signal() when a port is missing, when the expiration time changes, or when a cycle that was refused
+// can start.
 void CHbaList::HbaExpireHbasProc()
 {
     constexpr Clock::duration MARGIN = 500ms;      // so that the port has certainly expired when the thread wakes up
     constexpr Clock::duration LONGEST_WAIT = 24h;  // so that the number of milliseconds fits into an int
     while (!m_expiryThread.Terminated()) {
-        if (m_isCycleAfterRemovalDue.exchange(false))
-            startDiscoveryCycleAfterHostRemoval();
+        m_cycleAfterRemoval.startIfDue();
+        m_cycleAfterAddition.startIfDue();
         int milliseconds = CRizThread::NO_TIME_LIMIT;
         if (const std::optional<Clock::duration> remaining = removeExpiredPortsAndGetWaitTime())
             milliseconds = int((std::min(*remaining, LONGEST_WAIT) + MARGIN) / 1ms);

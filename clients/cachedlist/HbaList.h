@@ -70,6 +70,20 @@ private:
     std::atomic<uint32_t> m_seconds = 1;
 };
 
+// A discovery cycle that must run after hosts have been added or removed. If the daemon refuses to start this cycle,
+// because another requested cycle is running, this cycle starts when the other cycle has ended.
+class CycleAfterHostChange {
+public:
+    void start();
+    // Call this function at the end of each requested cycle. If it returns true, another thread must call startIfDue().
+    bool markDueIfRefused();
+    void startIfDue();
+    void cancel() { m_isRefused = m_isDue = false; }
+
+private:
+    std::atomic<bool> m_isRefused = false, m_isDue = false;
+};
+
 class CHbaList {
 public:
     CHbaList();
@@ -86,6 +100,9 @@ public:
     // starts a discovery cycle, at whose end the ports of these hosts are removed from the list. Returns true if any
     // host was removed.
     bool RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove);
+    // Starts a discovery cycle that finds the ports of a host that has just been added.
+    void StartCycleAfterHostAddition() { m_cycleAfterAddition.start(); }
+    void CancelCycleAfterHostAddition() { m_cycleAfterAddition.cancel(); }  // has no effect on a running cycle
 
     void SetUndiscoveredHbaExpirationTime(int32_t seconds);
     int32_t GetUndiscoveredHbaExpirationTime();
@@ -102,8 +119,7 @@ private:
     void HbaExpireHbasProc();
     std::optional<Clock::duration> removeExpiredPortsAndGetWaitTime();
     void handlePushFromDaemon(uint32_t reason);
-    void continueHostRemovalAfterCycle(bool hadRemovedHosts);
-    void startDiscoveryCycleAfterHostRemoval();
+    void handleEndOfRequestedCycle(bool hadRemovedHosts);
 
     // The functions below must be called with m_listLock locked.
     void startDiscovery();
@@ -132,16 +148,10 @@ private:
     std::atomic<bool> m_onDemandPending = false;  // whether a cycle of DoDiscoveryNow() is still running
     std::atomic<int> m_runningRemovals = 0;       // the number of threads that are running RemoveHosts()
 
-    // The next three members control the discovery cycle that RemoveHosts() starts after the removal.
-
     // True from the removal of hosts until the cycle after the removal has ended. Meanwhile, missing ports are removed
     // from the cached list at once, without waiting for the expiration time.
     std::atomic<bool> m_removesMissingPortsAtOnce = false;
-    // True if RemoveHosts() could not start its discovery cycle, because another cycle was running.
-    std::atomic<bool> m_isCycleAfterRemovalRefused = false;
-    // True if this other cycle has ended now. The expiry thread must then start the cycle that RemoveHosts() could not
-    // start.
-    std::atomic<bool> m_isCycleAfterRemovalDue = false;
+    CycleAfterHostChange m_cycleAfterRemoval, m_cycleAfterAddition;
 };
 
 // Returns the cached list of this process, which is never destroyed, because its threads may still be running at the

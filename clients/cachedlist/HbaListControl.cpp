@@ -127,19 +127,31 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     m_removesMissingPortsAtOnce = true;
     // Decrement this number before the next cycle starts, because the result of this cycle must update the list.
     --m_runningRemovals;
-    startDiscoveryCycleAfterHostRemoval();
+    m_cycleAfterRemoval.start();
     return hasRemovedHost;
 }
 
-// Starts a discovery cycle after hosts have been removed. If another cycle is already running, the request is refused.
-// Then the expiry thread calls this function again when the running cycle has ended.
-void CHbaList::startDiscoveryCycleAfterHostRemoval()
+void CycleAfterHostChange::start()
 {
-    // Set this flag before the request, because the running cycle can end at any time, and handlePushFromDaemon() then
+    // Set this flag before the request, because the running cycle can end at any time, and markDueIfRefused() then
     // checks the flag.
-    m_isCycleAfterRemovalRefused = true;
+    m_isRefused = true;
     if (HBADisc_StartDiscoveryCycle())
-        m_isCycleAfterRemovalRefused = false;
+        m_isRefused = false;
+}
+
+bool CycleAfterHostChange::markDueIfRefused()
+{
+    const bool wasRefused = m_isRefused.exchange(false);
+    if (wasRefused)
+        m_isDue = true;
+    return wasRefused;
+}
+
+void CycleAfterHostChange::startIfDue()
+{
+    if (m_isDue.exchange(false))
+        start();
 }
 
 }  // namespace cachedlist

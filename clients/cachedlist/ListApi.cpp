@@ -53,6 +53,7 @@ void HBAList_TerminateEnum()
 
 void HBAList_PauseDiscovery()
 {
+    g_HbaList().CancelCycleAfterHostAddition();  // this cycle would end the pause
     HBADisc_PauseDiscovery();
 }
 
@@ -126,7 +127,7 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 static int startDiscoveryCycleIfHostAdded(int result, uint32_t startCycle)
 {
     if (result == OOB_HOST_ADDED && startCycle)
-        HBADisc_StartDiscoveryCycle();
+        g_HbaList().StartCycleAfterHostAddition();
     return result;
 }
 

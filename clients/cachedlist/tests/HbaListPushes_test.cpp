@@ -60,6 +60,17 @@ protected:
         char* hosts[] = {host};
         return HBAList_RemoveOOBHostsA(hosts, 1);
     }
+    // Adds a host while another cycle is running, so that the daemon refuses the cycle for this host.
+    void addHostDuringCycle()
+    {
+        constexpr int CYCLE_REFUSED = 0;
+        static_assert(OOB_HOST_ADDED == CYCLE_REFUSED);  // the daemon sends the same status in reply to both requests
+        daemon.setReplyStatus(CYCLE_REFUSED);
+        char host[] = "10.1.2.3";
+        EXPECT_EQ(HBAList_AddOOBHostA(host, /* startCycle */ 1), OOB_HOST_ADDED);
+        EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::ADD_OOB_HOST);
+        EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
+    }
 
     ScriptedDaemon daemon{{portBytes(1), portBytes(2)}};
 
@@ -132,6 +143,30 @@ TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleAgain)
     daemon.setPorts({portBytes(1)});
     daemon.push(REQUESTED_CYCLE | DISC_REASON_CHANGED);
     EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_REMOVED));
+}
+
+TEST_F(EndsOfRequests, LetTheListRequestARefusedCycleForANewHostAgain)
+{
+    // The running cycle may have read the host list before the host was added. So the library must repeat its request
+    // when this cycle has ended.
+    addHostDuringCycle();
+    daemon.push(REQUESTED_CYCLE);
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
+}
+
+TEST_F(EndsOfRequests, DoNotEndAPause)
+{
+    // The library must not repeat its request during a pause, because the request would end the pause. So the next
+    // requests are those of removeHost(), which takes two seconds, and of requestPortUpdate().
+    addHostDuringCycle();
+    HBAList_PauseDiscovery();
+    daemon.push(REQUESTED_CYCLE);
+    daemon.waitUntilRead();
+    removeHost();
+    requestPortUpdate();
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REMOVE_OOB_HOST);
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::DIRECTED_DISCOVERY);
 }
 
 TEST_F(EndsOfRequests, AreReportedEvenIfTheDaemonHasRepliedTooLate)

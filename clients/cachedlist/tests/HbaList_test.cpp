@@ -195,8 +195,8 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     EXPECT_EQ(mainListener.takeEvents(), removed);
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), NO_HOST_REMOVED);
 
-    // HBAList_AddOOBHostA() must also start a cycle, which finds the ports of the host. This is only possible while no
-    // other cycle is running.
+    // HBAList_AddOOBHostA() must also start a cycle, which finds the ports of the host. First wait for the end of the
+    // running cycle, which could find these ports, too.
     runCycle(mainListener);
     EXPECT_EQ(HBAList_AddOOBHostA(listedHost, START_CYCLE), OOB_HOST_ADDED);
     // waitFor() counts all events since the start, also those that takeEvents() has removed.
