@@ -145,14 +145,13 @@ bool createFileIfMissing(const char* path, std::string_view content)
 {
     struct stat file;
     const auto exists = [&] { return stat(path, &file) == 0; };
-    const auto isComplete = [&] { return exists() && (file.st_size > 0 || content.empty()); };
-    if (isComplete())
-        return true;
-    const FileChangeLock lock(path);
-    if (isComplete())  // another process has just written the file
-        return true;
-    if (lock && replaceFile(path, content, SETTINGS_FILE_MODE))
-        return true;
+    // After any error except ENOENT, the file may exist, and must keep its content.
+    const auto mustBeWritten = [&] { return exists() ? file.st_size == 0 && !content.empty() : errno == ENOENT; };
+    if (mustBeWritten()) {
+        const FileChangeLock lock(path);
+        if (lock && mustBeWritten())  // another process may have just written the file
+            replaceFile(path, content, SETTINGS_FILE_MODE);
+    }
     // An existing file is sufficient, even if it is empty and the caller may not write it.
     return exists();
 }

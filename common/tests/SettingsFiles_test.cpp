@@ -3,12 +3,14 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
+#include <climits>
 #include <cstring>
 #include <filesystem>
 #include <functional>
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/SettingsLines.h"
 #include "simulation/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
@@ -265,4 +267,16 @@ TEST(SettingsFiles, ReadsTheTcpPortOfAgents)
     EXPECT_EQ(status, RM_STATUS_ERROR_FILE_NOT_FOUND);
     EXPECT_EQ(printed, "\ngetTcpPortNumber: error on OPEN of /etc/dovove/vorevuzad/dovoveDiscConfig file.\n");
     EXPECT_EQ(port, DEFAULT_PORT);
+}
+
+TEST(SettingsFiles, FileOfUnknownStateKeepsItsContent)
+{
+    // Neither stat() nor open() accepts a path of this length. So they cannot say whether the file exists.
+    const TestFolder folder;
+    const std::string file = folder.write("settings", "KEY:1\n");
+    std::string longPath = folder.path("");
+    while (longPath.size() < PATH_MAX)
+        longPath += "./";
+    EXPECT_FALSE(createFileIfMissing((longPath + "settings").c_str()));
+    EXPECT_EQ(readFileContent(file), "KEY:1\n");
 }
