@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "common/SettingsNote.h"
 #include "common/locks/RootLock.h"
 
@@ -82,7 +83,8 @@ static bool fitsInOneLine(std::string_view line)
 
 bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode)
 {
-    return content.size() <= MAX_FILE_SIZE && replaceFile(path, content, mode);
+    const auto replace = mode == PASSWORD_FILE_MODE ? replaceByNewFile : replaceFile;
+    return content.size() <= MAX_FILE_SIZE && replace(path, content, mode);
 }
 
 // Changes the lines of these keys with the function `edit`. The caller must hold the FileChangeLock of the file.
@@ -131,13 +133,13 @@ RM_STATUS editSettingsFile(const char* path, char separator, std::span<const Key
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values)
+RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode)
 {
     const EditLine replace = [](std::string content, std::string_view key, std::string_view line, char separator) {
         return replaceOrAppendLine(content, key, line, separator);
     };
     // Some settings also have a copy in the settings note (see SettingsNote.h). Replace their lines in both files.
-    return editSettingsFile(path, separator, values, SETTINGS_FILE_MODE, /* edit */ replace, /* editNote */ replace);
+    return editSettingsFile(path, separator, values, newFileMode, /* edit */ replace, /* editNote */ replace);
 }
 
 // Also writes the content to an existing file if this file is empty.

@@ -14,6 +14,10 @@
 // piece were a line.
 constexpr size_t MAX_SETTINGS_LINE_LENGTH = 254;
 constexpr unsigned SETTINGS_FILE_MODE = 0660;
+// The mode of a settings file with a password. If another user has prepared this file, he must not be able to read the
+// password later. So each change writes a new file, which belongs to the caller and his group (see replaceByNewFile()).
+// The group and the access list of the old file are lost.
+constexpr unsigned PASSWORD_FILE_MODE = 0640;
 
 struct KeyValue {
     std::string_view key, value;
@@ -42,10 +46,11 @@ using EditLine = std::string (*)(std::string content, std::string_view key, std:
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
                            EditLine edit, EditLine editNote = nullptr);
 // Like editSettingsFile(), with an edit function that replaces the lines of the keys, or appends them.
-RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
+RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values,
+                           unsigned newFileMode = SETTINGS_FILE_MODE);
 
-// Like replaceFile(), but also returns false if the content is larger than MAX_FILE_SIZE, because readWholeFile() could
-// not read such a file.
+// Like replaceFile(), or like replaceByNewFile() if the mode is PASSWORD_FILE_MODE. Also returns false if the content
+// is larger than MAX_FILE_SIZE, because readWholeFile() could not read such a file.
 bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode);
 
 // Creates a settings file with this content if the file is missing or empty. Returns whether the file exists

@@ -58,6 +58,15 @@ RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
     return RM_STATUS_OK;
 }
 
+bool haveCredentialsChanged(const CIMCredentials& credentials)
+{
+    Wiped<CIMCredentials> current;
+    readPCIMCredentials(&current);
+    return current.port != credentials.port || getTextView(current.userName) != getTextView(credentials.userName) ||
+           getTextView(current.password) != getTextView(credentials.password) ||
+           getTextView(current.nameSpace) != getTextView(credentials.nameSpace);
+}
+
 RM_STATUS writeCimCredentials(const CIMCredentials& credentials)
 {
     const std::string port = std::to_string(credentials.port);

@@ -63,7 +63,10 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         setServiceEnabled("varezuderozuv.service", atBoot);
         const bool isAutostartStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
-        const RM_STATUS credentialsStatus = credentialsObject ? writeCimCredentials(credentials) : RM_STATUS_OK;
+        // Do not store credentials that the user has not changed. He may have no right to write their file, and the
+        // defaults must not be stored, because an administrator can change them later.
+        const bool mustStoreCredentials = credentialsObject && haveCredentialsChanged(credentials);
+        const RM_STATUS credentialsStatus = mustStoreCredentials ? writeCimCredentials(credentials) : RM_STATUS_OK;
         java.traceNativeName();  // after the traces of all steps
         if (credentialsStatus != RM_STATUS_OK)
             return jint(credentialsStatus);

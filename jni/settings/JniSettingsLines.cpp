@@ -47,7 +47,8 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
             value = maskedValue;
         }
     }
-    return replaceKeyValues(path, separator, stored);
+    const bool hasPassword = !maskedValues.empty();
+    return replaceKeyValues(path, separator, stored, hasPassword ? PASSWORD_FILE_MODE : SETTINGS_FILE_MODE);
 }
 
 RM_STATUS setCfgFileValue(const char* path, char separator, std::string_view key, std::string_view value)

@@ -225,6 +225,21 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     replaceFile(SECRET_SETTINGS_FILE, secretSettings);
 }
 
+TEST_F(FrontEndSettings, OtherUsersCannotReadStoredCredentials)
+{
+    // Another user has prepared the file, so that he can read what is written to it.
+    constexpr uid_t OTHER_USER = 1234, ROOT = 0;
+    replaceFile(CREDENTIALS_FILE, "username:prepared\n", 0666);
+    ASSERT_EQ(chown(CREDENTIALS_FILE, OTHER_USER, OTHER_USER), 0);
+
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {createCredentials("a", "b")}), RM_STATUS_OK);
+    struct stat file;
+    ASSERT_EQ(stat(CREDENTIALS_FILE, &file), 0);
+    EXPECT_EQ(file.st_uid, ROOT);
+    EXPECT_EQ(file.st_gid, ROOT);
+    EXPECT_EQ(file.st_mode & ACCESSPERMS, 0640u);
+}
+
 TEST_F(FrontEndSettings, IgnoresLinkOrPipeInPlaceOfCredentials)
 {
     constexpr uid_t NOBODY = 65534;
@@ -300,6 +315,21 @@ TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 
     replaceKeyValue(DISC_SETTINGS_FILE, "AUTOSTART", "TRUE");
     EXPECT_EQ(readDiscoverySettings()[STARTS_AT_BOOT], true) << "the value can be in upper case";
+}
+
+TEST_F(FrontEndSettings, UnchangedCredentialsAreNotStoredWithOtherSettings)
+{
+    // The front end saves all settings of discovery at once, also the credentials that the user has not changed.
+    const auto saveUnchanged = [] {
+        const Java unchanged = callNative("JniGetDiscoveryCIMCredentials");
+        return callNative("JniSetDiscoverySettings", {createDiscoverySettings(AT_BOOT, unchanged)});
+    };
+    EXPECT_EQ(saveUnchanged(), RM_STATUS_OK);
+    EXPECT_EQ(readContent(CREDENTIALS_FILE), "(no file)") << "the defaults must not be stored";
+
+    replaceFile(CREDENTIALS_FILE, "username:stored\n");
+    EXPECT_EQ(saveUnchanged(), RM_STATUS_OK);
+    EXPECT_EQ(readContent(CREDENTIALS_FILE), "username:stored\n") << "the file must not be written again";
 }
 
 TEST_F(FrontEndSettings, StoresIntervalsOfDiscovery)
