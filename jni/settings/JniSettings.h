@@ -18,6 +18,12 @@ RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, cha
 RM_STATUS setCfgFileValue(const char* path, char separator, std::string_view key, std::string_view value);
 RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const KeyValue> values);
 
+// Call this function after a settings file could not be read. If the file is missing, or if the caller has no right to
+// read it, the function does nothing, and the native can continue with defaults. Otherwise the function ends the native
+// with RM_STATUS_ERROR_OPENING_RESOURCE: the front end must not show defaults in place of the real settings, because it
+// would store them when the user presses OK.
+void throwIfCallerMayRead(const char* path);
+
 // ---- Services
 
 // Restarts the management services and the discovery daemon. Returns the exit status of the script that starts the
@@ -37,10 +43,10 @@ RM_STATUS readPCIMCredentials(CIMCredentials* credentials);
 // Reads a Java object of the class CIMHostCredentials. A null text becomes an empty text. Returns RM_STATUS_OK, or a
 // BridgeStatus if the Java object cannot be read.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials);
+// Returns whether these credentials differ from those that readPCIMCredentials() returns.
+bool haveCredentialsChanged(const CIMCredentials& credentials);
 // Stores the credentials that the front end suggests for new CIM hosts. Returns RM_STATUS_OK, or
 // RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written.
 RM_STATUS writeCimCredentials(const CIMCredentials& credentials);
 // Prints all values except for the password.
 void traceCredentials(const char* caller, const CIMCredentials& credentials);
-// Returns whether these credentials differ from those that readPCIMCredentials() returns.
-bool haveCredentialsChanged(const CIMCredentials& credentials);

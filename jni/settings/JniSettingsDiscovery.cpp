@@ -3,19 +3,13 @@
 #include <strings.h>
 
 #include "common/DiscSettings.h"
+#include "common/Settings.h"
 #include "hbalist.h"
 #include "jni/settings/JniSettings.h"
 
 using Credentials = Object<"CIMHostCredentials">;
 
 constexpr char AUTOSTART[] = "AUTOSTART";
-
-static bool isDiscoveryStartedAtBoot()
-{
-    char value[10];
-    getDiscConfigStrValue(value, sizeof value, AUTOSTART);  // stores an empty text if the file has no such key
-    return strcasecmp(value, "true") == 0;
-}
 
 jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject holder)
 {
@@ -27,9 +21,14 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
         const int32_t expiration = HBAList_GetUndiscoveredHbaExpirationTime();
         jniTrace(" JNI: refreshRate: %d\n JNI: refreshRateOOB: %d\n JNI: hbaExpirationTime: %d\n", inBand, outOfBand,
                  expiration);
-        setSettings(holder, isDiscoveryStartedAtBoot(), inBand, outOfBand, expiration,
+        char atBoot[10];  // empty if the file has no such key
+        const RM_STATUS status = getKeyValue(DISC_SETTINGS_FILE, AUTOSTART, atBoot, sizeof atBoot);
+        setSettings(holder, strcasecmp(atBoot, "true") == 0, inBand, outOfBand, expiration,
                     Java_RmApiJni_JniGetDiscoveryCIMCredentials(env, self));
         java.traceNativeName();
+        // Check this last: a front end that ignores the status must not store intervals of 0 from an empty object.
+        if (status == RM_STATUS_ERROR_OPENING_RESOURCE)
+            throwIfCallerMayRead(DISC_SETTINGS_FILE);
         return RM_STATUS_OK;
     });
 }

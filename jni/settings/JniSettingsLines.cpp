@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <forward_list>
 
@@ -55,4 +56,10 @@ RM_STATUS setCfgFileValue(const char* path, char separator, std::string_view key
 {
     const KeyValue values[] = {{key, value}};
     return setCfgFileValues(path, separator, values);
+}
+
+void throwIfCallerMayRead(const char* path)
+{
+    if (eaccess(path, R_OK) == 0)
+        throw JavaFailure{RM_STATUS_ERROR_OPENING_RESOURCE};
 }

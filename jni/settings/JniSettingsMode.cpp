@@ -21,7 +21,8 @@ struct Setting {
     std::string read() const
     {
         char value[256];
-        getKeyValue(file, name, value, sizeof value);
+        if (getKeyValue(file, name, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE)
+            throwIfCallerMayRead(file);
         return value;
     }
     bool isYes() const { return read() == yes; }
@@ -101,39 +102,42 @@ struct ManagementSettings {
 
 jint readTcpPortOfAgent(jint fallback)
 {
-    if (uint16_t port; getTcpPortNumber(&port) == RM_STATUS_OK)
+    uint16_t port;
+    const RM_STATUS status = getTcpPortNumber(&port);
+    if (status == RM_STATUS_OK)
         return port;
+    if (status == RM_STATUS_ERROR_FILE_NOT_FOUND)  // the file is missing or cannot be read
+        throwIfCallerMayRead(DISC_SETTINGS_FILE);
     jniTrace("Error calling getTcpPortNumber\n");
     return fallback;
 }
 
 // ---- Reading
 
-// Returns true if the call of `read` succeeds and stores the value 1.
-bool isSettingEnabled(RM_STATUS (*read)(uint32_t*))
+// Returns true if the call of `read` succeeds and stores the value 1. The call fails if it cannot read the file, or if
+// it cannot write the default of a missing setting. setting.isYes() ends the native only in the first case.
+bool isSettingEnabled(RM_STATUS (*read)(uint32_t*), const Setting& setting)
 {
     uint32_t flag = 0;
-    return read(&flag) == RM_STATUS_OK && flag == 1;
+    return read(&flag) == RM_STATUS_OK ? flag == 1 : setting.isYes();
 }
 
-// Reads the settings that the front end shows.
-ManagementSettings readSettingsForFrontEnd()
+// Reads the settings that the front end shows. Throws a JavaFailure if a file cannot be read. `shown` then contains
+// only the settings that were read before.
+void readSettingsForFrontEnd(ManagementSettings& shown)
 {
-    const bool isManagementHost = isSettingEnabled(getManagementHostMode);
+    shown.isReadOnly = READ_ONLY.isYes();
+    shown.isModifiable = !MODIFIABLE.isNo();  // by default, the user can modify the mode
+    shown.port = readTcpPortOfAgent(DEFAULT_OOB_PORT);
+    const bool isManagementHost = isSettingEnabled(getManagementHostMode, MANAGEMENT_HOST);
     if (JNI_DEBUG)
         for (const Setting& key : {ALLOWS_REMOTE_MANAGEMENT, MODIFIABLE, READ_ONLY, MANAGES_REMOTE_HOSTS,
                                    SECURE_MANAGEMENT, DAEMONS_ENABLED})
             jniTrace("%s: %s\n", key.name, key.read().c_str());
-    char address[256];
-    if (getMgmntHostIpAddress(address) != RM_STATUS_OK)
-        *address = 0;
+    shown.isExcluded = isSettingEnabled(getExclusiveHostMgmnt, EXCLUDED_FROM_MANAGEMENT);
+    shown.address = MANAGEMENT_HOST_ADDRESS.read();
     constexpr Mode MODE_IF_UNCLEAR = LOCAL;  // if the settings do not belong to any mode
-    return {.mode = findStoredManagementMode(isManagementHost, DAEMONS_ENABLED.isYes(), MODE_IF_UNCLEAR),
-            .isReadOnly = READ_ONLY.isYes(),
-            .isModifiable = !MODIFIABLE.isNo(),  // by default, the user can modify the mode
-            .isExcluded = isSettingEnabled(getExclusiveHostMgmnt),
-            .port = readTcpPortOfAgent(DEFAULT_OOB_PORT),
-            .address = address};
+    shown.mode = findStoredManagementMode(isManagementHost, DAEMONS_ENABLED.isYes(), MODE_IF_UNCLEAR);
 }
 
 // Reads the settings that a change replaces. For missing or invalid values, the result can differ from that of
@@ -308,10 +312,14 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
         type.throwIfFrontEndLacksConstructor();  // refuses unsupported front ends
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
         java.throwIfNull(holder);
-        const ManagementSettings shown = readSettingsForFrontEnd();
+        // The front end receives these values for settings that cannot be read. If it ignores the status, and the user
+        // presses OK, the mode 0 keeps the stored mode.
+        ManagementSettings shown = {.mode = 0, .isModifiable = true, .port = DEFAULT_OOB_PORT};
+        const jint failed = java.runCatchingFailure([&] { readSettingsForFrontEnd(shown); });
         setMode(holder, shown.mode, shown.isReadOnly, shown.isModifiable, shown.port, shown.address, shown.isExcluded);
-        java.traceNativeName(" SUCCESS");
-        return RM_STATUS_OK;
+        if (!failed)
+            java.traceNativeName(" SUCCESS");
+        return failed;
     });
 }
 

@@ -115,6 +115,29 @@ TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
     testChangeWithJavaExceptions("JniSetManagementMode", createMode(FULL), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
 }
 
+// The front end must not show defaults in place of settings that it cannot read. If the user then pressed OK, this
+// would disable secure management.
+TEST_F(ManagementMode, UnreadableSettingsAreNeitherShownNorChanged)
+{
+    ASSERT_EQ(setMode(createMode(SECURED).set("userModifiable", false)), RM_STATUS_OK);
+    const std::string before = readSettingsFiles();
+    for (const char* file : {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE}) {
+        SCOPED_TRACE(file);
+        EXPECT_EQ(callNativeWithUnreadableFile("JniGetManagementMode", createObject("ManagementMode"), file),
+                  RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_EQ(callNativeWithUnreadableFile("JniSetManagementMode", createMode(LOCAL), file),
+                  RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_EQ(readSettingsFiles(), before);
+    }
+
+    // A front end that ignores the status may store what it has received: no mode, and the settings of the other file.
+    const Java mode = createObject("ManagementMode");
+    callNativeWithUnreadableFile("JniGetManagementMode", mode, MAIN_SETTINGS_FILE);
+    EXPECT_EQ(setMode(createMode(0).set("userModifiable", mode.lastArguments("setManagementMode")[IS_MODIFIABLE])),
+              RM_STATUS_OK);
+    EXPECT_EQ(readSettingsFiles(), before);
+}
+
 // The native stores the mode SECURED, but fails to give the management groups access to the settings files. It must
 // still restart the services, because the running agent would accept changes without a login. A second call would find
 // no difference in the settings, and not restart them.

@@ -315,6 +315,11 @@ TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 
     replaceKeyValue(DISC_SETTINGS_FILE, "AUTOSTART", "TRUE");
     EXPECT_EQ(readDiscoverySettings()[STARTS_AT_BOOT], true) << "the value can be in upper case";
+
+    // If the setting cannot be read, the front end must not show "false", and store it when the user presses OK.
+    EXPECT_EQ(
+        callNativeWithUnreadableFile("JniGetDiscoverySettings", createObject("DiscoverySettings"), DISC_SETTINGS_FILE),
+        RM_STATUS_ERROR_OPENING_RESOURCE);
 }
 
 TEST_F(FrontEndSettings, UnchangedCredentialsAreNotStoredWithOtherSettings)

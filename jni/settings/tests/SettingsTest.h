@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "jni/support/JniSupportStatus.h"
@@ -28,6 +30,16 @@ protected:
         const std::string started = readContent(sim::STARTED_SCRIPTS_FILE);
         EXPECT_EQ(truncate(sim::STARTED_SCRIPTS_FILE, 0), 0);
         return started;
+    }
+
+    // Calls a native while the file is too large to be read.
+    static Java callNativeWithUnreadableFile(const char* native, const Java& argument, const char* file)
+    {
+        const auto size = std::filesystem::file_size(file);
+        std::filesystem::resize_file(file, MAX_FILE_SIZE + 1);
+        const Java result = callNative(native, {argument});
+        std::filesystem::resize_file(file, size);
+        return result;
     }
 
     // Lets each Java method that the native calls throw an exception in turn. The native must then change neither the
