@@ -40,7 +40,8 @@
  *         start it only if secure management, a setting of this host, is enabled, and if they are in a management group
  *         (see docs/installing.md);
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
- *         enabled. In this case, the library does not send logins to remote hosts (see RM_AuthenticateUser());
+ *         enabled. In this case, the library uses the setting that this process has last read. If the process has never
+ *         read it, the library does not send logins to remote hosts (see RM_AuthenticateUser());
  *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running, because there is not enough memory.
  */
 RM_API RM_STATUS RM_InitLib(void);
@@ -243,8 +244,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
  * host (see RM_AuthenticateUser()). For a remote host, read FEATURE_SECURE_MGMT of a Fibre Channel port with
  * RM_GetHBAFeature().
  *
- * @param on Receives 1 if secure management was enabled at the last call of RM_InitLib(), or else 0. If RM_InitLib()
- *        has failed, it can be 0 in both cases.
+ * @param on Receives 1 if secure management was enabled when RM_InitLib() last read this setting, or else 0. Also
+ *        receives 0 if RM_InitLib() could never read this setting.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `on` is null.
  */

@@ -42,11 +42,12 @@ RM_STATUS SM_Init()
 {
     uint32_t enabled;
     const RM_STATUS status = getSecurityMode_Lin(&enabled);
-    gSecureEnabled = int(enabled);
+    if (status == RM_STATUS_OK)
+        gSecureEnabled = int(enabled);
     return status;
 }
 
-// Returns whether secure management is enabled, as SM_Init() has read it.
+// Returns whether secure management is enabled, as SM_Init() has last read it.
 int getSecureEnabled(void)
 {
     return gSecureEnabled;

@@ -19,10 +19,11 @@ enum ManagementGroup : uint32_t {
     GROUP_ADMIN = 4,
 };
 
-// Reads whether secure management is enabled. If the setting cannot be read, this process treats secure management as
-// disabled, and the function returns RM_STATUS_ERROR_OPENING_RESOURCE.
+// Reads whether secure management is enabled. If the setting cannot be read, the function returns
+// RM_STATUS_ERROR_OPENING_RESOURCE, and this process keeps the value that it has last read. Without such a value, it
+// treats secure management as disabled.
 RM_STATUS SM_Init();
-RM_API int getSecureEnabled(void);  // returns whether secure management was enabled when SM_Init() was called
+RM_API int getSecureEnabled(void);  // returns whether secure management is enabled, as SM_Init() has last read it
 bool IsPrivilegedUser();            // whether root has started this process
 
 // Checks the password of a user with PAM, and finds his management group. The user and the password are stored for

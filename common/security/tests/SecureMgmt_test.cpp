@@ -42,14 +42,15 @@ TEST(SecureMgmt, ReadsItsModeFromTheSettings)
     EXPECT_EQ(SM_Init(), RM_STATUS_OK);
     EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE), "SecureManagement:disabled\n");
 
-    // If the settings cannot be read, secure management is disabled.
+    // If the settings cannot be read, secure management keeps its mode.
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, "SecureManagement:enabled\n"));
     EXPECT_EQ(SM_Init(), RM_STATUS_OK);
     ASSERT_EQ(rename(SETTINGS_DIR, "/etc/dovove/away"), 0);
     EXPECT_EQ(SM_Init(), RM_STATUS_ERROR_OPENING_RESOURCE);
-    EXPECT_EQ(getSecureEnabled(), 0);
+    EXPECT_EQ(getSecureEnabled(), 1);
     ASSERT_EQ(rename("/etc/dovove/away", SETTINGS_DIR), 0);
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, original));
+    SM_Init();
 }
 
 static constexpr uint32_t NO_GROUP = 0;
