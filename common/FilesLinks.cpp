@@ -140,17 +140,27 @@ bool createDirectoryUnlessLinkOfOtherUser(const std::string& path, mode_t mode)
     return place.directory && mkdirat(place.directory.get(), place.name.c_str(), mode) == 0;
 }
 
-std::vector<std::string> listDirectory(const Descriptor& directory)
+bool readDirectory(const Descriptor& directory, std::vector<std::string>& names)
 {
-    std::vector<std::string> names;
     // The directory may have been opened with O_PATH. Such a descriptor cannot be read, so open the directory again.
     Descriptor readable(openat(directory.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(readable ? fdopendir(readable.get()) : nullptr, closedir);
     if (!listing)
-        return names;
+        return false;
     readable.release();  // closedir() closes the descriptor
-    while (const dirent* entry = readdir(listing.get()))
+    while (true) {
+        errno = 0;  // at the end of the directory, readdir() does not change errno
+        const dirent* entry = readdir(listing.get());
+        if (!entry)
+            return errno == 0;
         if (const std::string_view name = entry->d_name; name != "." && name != "..")
             names.emplace_back(name);
+    }
+}
+
+std::vector<std::string> listDirectory(const Descriptor& directory)
+{
+    std::vector<std::string> names;
+    readDirectory(directory, names);
     return names;
 }

@@ -36,6 +36,8 @@ bool replaceFileInSharedDirectory(const char* path, std::string_view content, un
 // file. Fails if the caller may not write the directory.
 bool replaceByNewFile(const char* path, std::string_view content, unsigned mode);
 
-// Lists the names in an open directory, without "." and "..". The directory may have been opened with O_PATH. The list
-// is empty if the directory cannot be read.
+// Adds the names in an open directory to `names`, without "." and "..". The directory may have been opened with O_PATH.
+// Returns false and sets errno if the directory cannot be read to its end.
+bool readDirectory(const Descriptor& directory, std::vector<std::string>& names);
+// Like readDirectory(), but returns the names. The list is empty or incomplete if the directory cannot be read.
 std::vector<std::string> listDirectory(const Descriptor& directory);

@@ -107,12 +107,17 @@ public:
     void add(Descriptor file, int levelsBelow)
     {
         struct stat status;
-        if (!file || fstat(file.get(), &status) != 0 || S_ISLNK(status.st_mode) ||
-            (m_skipsPrograms && isExecutableFile(status)))
+        if (!file || fstat(file.get(), &status) != 0)
+            return recordFailure(errno);
+        if (S_ISLNK(status.st_mode) || (m_skipsPrograms && isExecutableFile(status)))
             return;
-        if (levelsBelow > 0 && S_ISDIR(status.st_mode))
-            for (const std::string& name : listDirectory(file))
+        if (levelsBelow > 0 && S_ISDIR(status.st_mode)) {
+            std::vector<std::string> names;
+            if (!readDirectory(file, names))
+                recordFailure(errno);
+            for (const std::string& name : names)
                 add(Descriptor(openat(file.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), levelsBelow - 1);
+        }
         m_files.push_back(std::move(file));
         if (m_files.size() == MAX_OPEN_FILES)
             changeAccessLists();
@@ -140,11 +145,19 @@ public:
         m_files.clear();
     }
 
-    // Returns whether one of the groups still has access to a changed file. Files of other users do not count, because
-    // their owners can give access to anybody.
+    // Returns whether one of the groups may still have access to a file, also because the file could not be opened.
+    // Files of other users do not count, because their owners can give access to anybody.
     bool isAccessLeft() const { return m_isAccessLeft; }
 
 private:
+    // Records that a file or directory could not be opened or read. After a lack of descriptors or memory, the groups
+    // may still have access, and the removal can be repeated. Other errors do not count: they can be permanent, and
+    // members could cause some of them to prevent the removal.
+    void recordFailure(int error)
+    {
+        m_isAccessLeft = m_isAccessLeft || error == EMFILE || error == ENFILE || error == ENOMEM;
+    }
+
     // The files remain open until setfacl has run. The system limits how many files a process can have open.
     static constexpr size_t MAX_OPEN_FILES = 128;
 
@@ -182,7 +195,7 @@ struct Removal {
 };
 }  // namespace
 
-// Removes access to these files. Returns false if one of the groups still has access.
+// Removes access to these files. Returns false if one of the groups may still have access.
 static bool removeGroupAccess(const Removal& removal, const Paths& paths, int levelsBelow = 0)
 {
     AccessChange change(removal.commands, /* skipsPrograms */ false, removal.groups);
@@ -199,10 +212,11 @@ namespace {
 // paths are read from the settings note if it exists (see SettingsNote.h).
 class Installation {
 public:
-    explicit Installation(bool hasSettingsNote)
-        : m_install(readPathFromNote(hasSettingsNote, "InstallDir", gInstallDir)),
-          m_opt(readPathFromNote(hasSettingsNote, "OptDir", gOptDir)),
-          m_repository(readPathFromNote(hasSettingsNote, "RepositoryDir", REP_DIR_DEFAULT))
+    // `settingsNote` is the content of the note, or empty if there is no note.
+    explicit Installation(std::string_view settingsNote)
+        : m_install(findPath(settingsNote, "InstallDir", gInstallDir)),
+          m_opt(findPath(settingsNote, "OptDir", gOptDir)),
+          m_repository(findPath(settingsNote, "RepositoryDir", REP_DIR_DEFAULT))
     {
     }
 
@@ -218,12 +232,10 @@ public:
     const std::string& repository() const { return m_repository; }
 
 private:
-    static std::string readPathFromNote(bool hasSettingsNote, const char* key, const char* defaultPath)
+    static std::string findPath(std::string_view settingsNote, const char* key, const char* defaultPath)
     {
-        char value[256] = "";
-        if (hasSettingsNote)
-            getKeyValue(SETTINGS_NOTE_FILE, key, value, sizeof value);
-        return *value ? value : defaultPath;
+        const std::string_view path = findValue(settingsNote, key).value_or("");
+        return std::string(path.empty() ? defaultPath : path);
     }
 
     const std::string m_install, m_opt, m_repository;
@@ -344,12 +356,6 @@ static bool removeGroupAccessToInstalledFiles(const Installation& installation, 
 // ---- The settings note (see SettingsNote.h). It exists before the first group gets access, and until all groups have
 // lost their access.
 
-static bool canReadSettingsNote()
-{
-    std::string note;
-    return readWholeFile(SETTINGS_NOTE_FILE, note);
-}
-
 // Removes the access of these group ids to the installed files. All other groups keep their access.
 static bool removeAccessOfGroupIds(const Groups& ids, const Installation& installation)
 {
@@ -404,10 +410,12 @@ RM_STATUS AddGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     // Members of the management groups will be able to change the settings files. So first copy some settings to the
     // settings note, from which root then reads them (see SettingsNote.h).
-    const bool isNoteReady = canReadSettingsNote() || (errno == ENOENT && copySettingsToNote());
+    std::string note;
+    const bool isNoteReady = readWholeFile(SETTINGS_NOTE_FILE, note) ||
+                             (errno == ENOENT && copySettingsToNote() && readWholeFile(SETTINGS_NOTE_FILE, note));
     if (!isNoteReady)
         return RM_STATUS_ERROR_WRITING_FILE;
-    const Installation installation(/* hasSettingsNote */ true);
+    const Installation installation(note);
     return updateGroupIdsInSettingsNote(installation) && grantGroupAccessToInstalledFiles(installation)
                ? RM_STATUS_OK
                : RM_STATUS_ERROR_WRITING_FILE;
@@ -422,7 +430,8 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     // The settings note is a file with root's copies of some settings (see SettingsNote.h). It exists as long as the
     // management groups have access to the settings files.
-    const bool hasSettingsNote = canReadSettingsNote();
+    std::string note;
+    const bool hasSettingsNote = readWholeFile(SETTINGS_NOTE_FILE, note);
     const bool isUnreadable = !hasSettingsNote && errno != ENOENT;  // the note exists, but cannot be read
     if (isUnreadable)
         return RM_STATUS_ERROR_WRITING_FILE;
@@ -431,7 +440,7 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     removal.groups = listManagementGroupIds(findGroupId);
     // A group may have got another id since it was given access. Its old id must lose the access, too.
     std::ranges::copy(listManagementGroupIds(readGroupIdFromSettingsNote), std::back_inserter(removal.groups));
-    const Installation installation(hasSettingsNote);  // reads its paths from the note if the note exists
+    const Installation installation(note);
     if (!removeGroupAccessToInstalledFiles(installation, removal))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!hasSettingsNote)

@@ -6,6 +6,7 @@
 #include <acl/libacl.h>
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -217,6 +218,29 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
     EXPECT_FALSE(canManagementGroupsWriteSettings());
 }
 
+TEST_F(GroupPermissions, ReportsFailureIfFilesCannotBeOpened)
+{
+    constexpr int DUMP_COUNT = 40, FREE_DESCRIPTORS = 20;
+    for (int dump = 0; dump < DUMP_COUNT; ++dump)
+        writeFile(DATA + "Dump/new" + std::to_string(dump));
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+
+    // The process nearly reaches its limit of open files, so it cannot open all dumps.
+    rlimit normal;
+    getrlimit(RLIMIT_NOFILE, &normal);
+    const int firstFree = Descriptor(open("/dev/null", O_RDONLY)).get();
+    const rlimit low = {rlim_t(firstFree + FREE_DESCRIPTORS), normal.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &low);
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
+    setrlimit(RLIMIT_NOFILE, &normal);
+    EXPECT_TRUE(canManagementGroupsWriteSettings()) << "the settings note must remain for the next attempt";
+
+    // The next attempt can open all files.
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+    for (const char* dump : {"Dump/new0", "Dump/new39"})
+        EXPECT_EQ(readPermissionsOfAdmin(DATA + dump), "") << dump;
+}
+
 TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 {
     // One of the groups does not exist, and the file system of DATA does not support access lists. The other groups
@@ -347,6 +371,7 @@ TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readPermissionsOfAdmin("/tmp/secrets/key"), "");
     EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem")) << "the lock files of \"misc\" must not be created there";
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK) << "a member must not be able to prevent the removal";
 }
 
 TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
