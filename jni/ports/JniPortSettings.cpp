@@ -101,6 +101,10 @@ jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
         const auto params = fetchEntries<RM_FwParam>(
             {.firstCapacity = MAX_PARAMS, .retryCodes = {}},
             [&](RM_FwParam* buffer, uint32_t* count) { return RM_GetFwParams(host, port, buffer, count); });
+        // A local adapter that is too hot reports no values. Java would then receive 0 for each parameter, and could
+        // store these zeros.
+        if (std::ranges::count(params.entries, RM_STATUS_ERROR_HBA_OVERHEAT, &RM_FwParam::status))
+            return RM_STATUS_ERROR_HBA_OVERHEAT;
         list.fill(params.entries, [&](const RM_FwParam& param) {
             const jobject object = newParam();
             constexpr jint UNUSED = 0;

@@ -189,6 +189,10 @@ class RmApiJni {
     public native int JniSetPhyPortSpeedSettings(Wwn host, Wwn port, String speed, int mode, int value);
     public native int JniGetLinkReConfigInfo(Wwn host, Wwn port, LinkReconfigList configurations);
     public native int JniSetLinkReConfigInfo(Wwn host, Wwn port, int id, boolean factoryDefaults);
+    /**
+     * Also returns RM_STATUS_OK if some values could not be read. These values are usually 0. So store only the values
+     * that the user has changed.
+     */
     public native int JniGetFwParams(Wwn host, Wwn port, ArrayList<FirmwareParameters> parameters);
     /**
      * `value` is a number for TOPOLOGY. Parameters that begin with "CGN-" accept a number, too. Otherwise, "Enabled"

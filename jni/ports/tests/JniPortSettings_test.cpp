@@ -74,6 +74,16 @@ TEST_F(PortSettings, OnlyTextEnabledSwitchesFirmwareParameterOn)
     }
 }
 
+TEST_F(PortSettings, ReportsAdapterThatIsTooHotForFirmwareParameters)
+{
+    constexpr int TOO_HOT = 120;  // in degrees Celsius
+    constexpr bool OVERHEATED = true;
+    const Java list = createObject("ArrayList");
+    sim::setTemperature(adapter, TOO_HOT, OVERHEATED);
+    EXPECT_EQ(callNative("JniGetFwParams", {LOCAL_HOST, name, list}), RM_STATUS_ERROR_HBA_OVERHEAT);
+    EXPECT_EQ(list.size(), 0);
+}
+
 TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
 {
     constexpr int PRIORITY = 31;
