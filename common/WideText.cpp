@@ -26,7 +26,8 @@ static size_t findCharacterSize(std::string_view bytes)
     // and if there is a second character.
     const bool isPartOfFirstCharacter = uint8_t(bytes[1]) < ' ';
     const bool areNextBytesZero = !bytes[2] && !bytes[3], hasMoreText = bytes[4] || bytes[5];
-    if (areNextBytesZero && (isPartOfFirstCharacter || hasMoreText))
+    const bool isEmoji = uint8_t(bytes[1]) >= 0xF0 && bytes[2] == 1 && !bytes[3];  // U+1F000 to U+1FFFF in 4 bytes
+    if (isEmoji || (areNextBytesZero && (isPartOfFirstCharacter || hasMoreText)))
         return 4;
     const bool isEmpty = !bytes[0];  // then the bytes after the NUL can have any value
     return isPartOfFirstCharacter && !isEmpty ? 2 : 1;

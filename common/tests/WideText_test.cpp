@@ -1,6 +1,6 @@
 #include "common/WideText.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstring>
 
@@ -30,6 +30,12 @@ TEST(WideText, HasCharactersOfAnySize)
     EXPECT_EQ(storeAndRead(u"\u0160k"), "\u0160k");
     EXPECT_EQ(storeAndRead(U"\u0160k"), "\u0160k");
     EXPECT_EQ(storeAndRead(U"\u4e2d1"), "\u4e2d1");
+
+    // Emojis are not supported, but the other characters of the text must be correct.
+    EXPECT_THAT(storeAndRead(U"\U0001f680 vm"), testing::EndsWith(" vm"));
+    // These texts must not be mistaken for an emoji: one with a tab, and an empty one with other bytes after its NUL.
+    EXPECT_EQ(storeAndRead(u"a\tb"), "a\tb");
+    EXPECT_EQ(storeAndRead("\0\0\1\0\5"), "");
 
     // The text fills the whole field.
     const wchar_t full[] = {'a', 'b', 'c'};
