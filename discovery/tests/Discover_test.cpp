@@ -83,6 +83,7 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
     EXPECT_TRUE(discovery.Startup(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));
     while (discovery.GetCurrentHbaList()->GetCount() != PORTS)
         std::this_thread::sleep_for(1ms);
+    discovery.Terminate();  // the callback uses a variable of this test, so it must not be called after the test
 }
 
 TEST_F(Discover, DoesNotEndTheLibraryForOtherUsers)
