@@ -108,6 +108,8 @@ enum RM_DiagStatus {
     RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED = 8,
     RM_DIAG_STATUS_ERROR_ECHO_FAILED = 9,
     RM_DIAG_STATUS_ECHO_TARGET_UNREACHABLE = 10,
+    /* The adapter is too hot. After a power-on self test, the port can stay out of service: reset it with RM_ResetHBA()
+     * when the adapter has cooled down. */
     RM_DIAG_STATUS_ERROR_OVERHEAT = 11,
     /* A cycle of a loopback failed. The number in the name is the error code of the driver. */
     RM_DIAG_STATUS_ERROR_CYCLE_3 = 12,

@@ -17,7 +17,8 @@
  * RM_GetAttributeValue() finds the value of an attribute in the block. The block can contain these attributes:
  * - LunInquiryData: 255 bytes with the response to the SCSI command INQUIRY. If the first byte is 0x20 or more, the
  *   target does not have this LUN.
- * - LunOSDeviceName: a text such as "/dev/sdc".
+ * - LunOSDeviceName: a text such as "/dev/sdc". This name can be 5 minutes old, and belong to another disk now. So read
+ *   the name again with RM_GetFcpTargetMapping() before you write to the disk.
  * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two.
  * - LunBlockLength: the size of a block in bytes, a 32-bit number.
  * - LunLastBlock: the number of the last block, a 64-bit number. The first block has the number 0. The attribute is

@@ -165,8 +165,9 @@ void exportPathsToHostAfterFailedMove(const RendlowDriver& driver, const mplIden
 
 // ---- A new route
 
-// Creates a route from the paths, but at most from MPL_MAX_PATHS. The path with the index `primary` becomes the primary
-// path. The route has the same name as this path.
+// Creates a route from the paths, but at most from MPL_MAX_PATHS. The other paths remain free: if they were exported,
+// the operating system would see the disk twice. The path with the index `primary` becomes the primary path. The route
+// has the same name as this path.
 static RM_STATUS createMultipathRoute(const RendlowDriver& driver, Paths paths, size_t primary)
 {
     constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;  // the multipath driver defines their meaning

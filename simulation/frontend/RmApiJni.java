@@ -348,6 +348,10 @@ class RmApiJni {
         byte[] host, byte[] port, byte[] remoteEntity, int passwordType, int passwordLength, byte[] password);
     public native int JniGetAuthenticationSecret(
         byte[] host, byte[] port, ArrayList<AuthenticateEntry> entries, int index, boolean flag);
+    /**
+     * If there are a new local and a new remote secret, changes only the local one. To change the remote secret, call
+     * this method again, and let getNewLocalSecretType() return 3, which means "no new secret".
+     */
     public native int JniSetAuthenticationSecret(
         byte[] host, byte[] port, ArrayList<AuthenticateEntry> entries, int index);
     public native int JniGetAuthenPassWord(
