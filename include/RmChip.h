@@ -325,8 +325,8 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR after any other failure, for example if the chip does not reply in time. The chip may then
- *         run its golden image until a download succeeds.
+ *         RM_STATUS_ERROR after any other failure, for example if the chip does not reply in time. If
+ *         RM_GetZozoviParams() then reports the type ZOZOVI_FW_GOLDEN, repeat the download.
  */
 RM_API RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 

@@ -41,7 +41,8 @@
  *         (see docs/installing.md);
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
  *         enabled. In this case, the library uses the setting that this process has last read. If the process has never
- *         read it, the library does not send logins to remote hosts (see RM_AuthenticateUser());
+ *         read it, the library treats secure management as disabled, and does not send logins to remote hosts (see
+ *         RM_AuthenticateUser());
  *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running, because there is not enough memory.
  */
 RM_API RM_STATUS RM_InitLib(void);

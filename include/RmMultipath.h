@@ -16,9 +16,9 @@
  * If the second step fails, the paths are free. Then call RM_mplExportPaths(), so that the operating system can use
  * them.
  *
- * If a device has more than MPL_MAX_PATHS paths, import them all, and create the route from MPL_MAX_PATHS of them,
- * through different ports of the host. Export the others only after you have deleted the route. Otherwise the operating
- * system would see the device twice.
+ * If a device has more than MPL_MAX_PATHS paths, import them all, and create the route from MPL_MAX_PATHS of them.
+ * Choose paths through different ports of the host and of the device. Export the others only after you have deleted the
+ * route. Otherwise the operating system would see the device twice.
  *
  * The multipath driver identifies routes by their `routeId`, paths by their `pathId`, and devices by their
  * `validationId`. A `pathId` of the type MPL_ID_FC_PATH has only one byte for the LUN, so it cannot identify a LUN

@@ -13,8 +13,8 @@
 // missing.
 RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, char* value, size_t maxLength);
 // Stores the value of a key, or of several keys at once. Creates the file if it does not exist. Returns
-// RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written. Then no value has changed. If one of the values is
-// a password, the file then belongs to the caller, and only he, root and the group of the file can read it.
+// RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written. Then no value has changed. After success, if one
+// of the values is a password, the file belongs to the caller, and only he, root and the group of the file can read it.
 RM_STATUS setCfgFileValue(const char* path, char separator, std::string_view key, std::string_view value);
 RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const KeyValue> values);
 
