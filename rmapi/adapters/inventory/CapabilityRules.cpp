@@ -90,7 +90,8 @@ static bool isMissingCommonCapability(PortFacts& facts, uint32_t tag)
             return isOneOf(facts.family(), {CASKEL, CASKEL_2_PORTS}) &&
                    isOneOf(facts.ids().subsystem, {0xFE22, 0xFE24});
         case FEATURE_PORTDISABLE:  // missing on the models KZ8100-A and KZ8100-C
-            return isOneOf(facts.family(), {0xE10A, 0xE10C});
+            // Both models have the device id 0xE100. For other adapters, do not call ids(), which can fail.
+            return facts.port.m_DevId == 0xE100 && isOneOf(findSilvarFamily(facts.ids()), {0xE10A, 0xE10C});
         case FEATURE_ENABLEBFS:  // missing on the model KZ8131
             return facts.family() == 0xE131;
         case FEATURE_POSTTEST:

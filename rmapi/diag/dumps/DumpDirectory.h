@@ -87,7 +87,8 @@ constexpr char RETENTION_KEY[] = "DumpFileRetentionCount";
 constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;
 // Reads a number from the preferences. The library only uses the key RETENTION_KEY. If the function fails, it returns
 // RM_STATUS_ERROR, and sets *value to
-//   DEFAULT_RETENTION_COUNT if the number or the file is missing, or if access to the file is denied,
+//   DEFAULT_RETENTION_COUNT if the number or the file is missing, if a directory stands in place of the file, or if
+//       access is denied,
 //   500, the largest allowed number, if the file cannot be read for another reason.
 RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseDumpRetentionCount(const char* text,

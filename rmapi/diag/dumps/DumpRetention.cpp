@@ -41,7 +41,7 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
     // The library only reads the number with the key RETENTION_KEY. So this is the default for a missing number.
     *value = DEFAULT_RETENTION_COUNT;
     Lines lines;
-    if (!readLines(PREF_SETTINGS_FILE, lines) && errno != ENOENT && errno != EACCES)
+    if (!readLines(PREF_SETTINGS_FILE, lines) && errno != ENOENT && errno != EACCES && errno != EISDIR)
         *value = MAX_RETENTION_COUNT;  // the file exists, and may allow this many dumps
     // The text after a '#' is a comment.
     const auto line = std::ranges::find_if(

@@ -254,6 +254,25 @@ TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
     }
 }
 
+TEST_F(CapabilityTest, PortsOfTwoSilvarModelsCannotBeDisabled)
+{
+    const struct {
+        uint16_t subsystem;
+        int canBeDisabled;
+    } rows[] = {
+        {.subsystem = 0x323A, .canBeDisabled = 0},
+        {.subsystem = 0x323B, .canBeDisabled = 1},
+        {.subsystem = 0x323C, .canBeDisabled = 0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "subsystem " << std::hex << row.subsystem);
+        port(SILVAR)->subsystemVendorId = OEM_VENDOR_ZJ;
+        port(SILVAR)->subsystemId = row.subsystem;
+        startInventory();
+        EXPECT_EQ(readOne(port(SILVAR), FEATURE_PORTDISABLE), row.canBeDisabled);
+    }
+}
+
 TEST_F(CapabilityTest, RecognizesSpecialModelsByVpd)
 {
     // These special models have the same PCI ids as the original adapters. Only their product data (VPD) are different.
@@ -445,7 +464,8 @@ TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
     const int fault = sim::injectFault(
         {.board = blade->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(readOne(blade, FEATURE_BLADE), failure(RM_STATUS_ERROR_MAILBOX_FAILED));
-    EXPECT_EQ(readOne(blade, FEATURE_RESET), 1) << "this capability does not depend on the PCI ids";
+    for (const uint32_t tag : {FEATURE_RESET, FEATURE_PORTDISABLE})
+        EXPECT_EQ(readOne(blade, tag), 1) << "for this adapter, the capability does not depend on the PCI ids";
     EXPECT_EQ(readAll(blade)[FEATURE_BLADE], 0) << "a list has no value for unknown capabilities";
 
     // Now the subsystem id can be read.

@@ -328,6 +328,24 @@ TEST_F(PortControl, FailsToEnablePortWhileDriverFeaturesCannotBeRead)
     }
 }
 
+TEST_F(PortControl, EnablesPortOfOverheatedAdapter)
+{
+    constexpr int TOO_HOT = 110;  // degrees Celsius
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(titleOf(kind));
+        sim::Port& port = dataPort(kind);
+        port->persistLinkDown = 1;
+
+        // The library starts after the adapter has stopped because it is too hot. An older adapter then refuses the
+        // command that reads its family.
+        sim::setTemperature(port, TOO_HOT, /* overheated */ true);
+        initializeLocalAdapters();
+        uint8_t activation;
+        EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK);
+        EXPECT_EQ(port->persistLinkDown, 0);
+    }
+}
+
 TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
 {
     // The port now looks like a port of a converged adapter. Such a port can be disabled only through the management

@@ -160,6 +160,12 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
     ASSERT_EQ(truncate(PREF_SETTINGS_FILE, ONE_TERABYTE), 0);
     EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), DEFAULT_RETENTION_COUNT);
+
+    // A directory in place of the file contains no number, so the default is used: one file makes room for a new dump.
+    std::filesystem::remove(PREF_SETTINGS_FILE);
+    std::filesystem::create_directory(PREF_SETTINGS_FILE);
+    EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
+    EXPECT_EQ(listDumpFiles().size(), DEFAULT_RETENTION_COUNT - 1);
 }
 
 TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
