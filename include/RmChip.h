@@ -321,7 +321,8 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  * @param flags Pass 0 to wait until the chip runs the firmware. With DOWNLOAD_NO_WAIT, the call does not wait, and
  *        returns the codes of RM_ZozoviDownloadUNIX(): for example, 400 if the file cannot be opened, and 401 to 409 if
  *        it is damaged.
- * @return RM_STATUS_OK if the chip runs the new firmware;
+ * @return RM_STATUS_OK if the chip runs the new firmware. On a remote host, the chip can still run the old firmware if
+ *         the reply came late. So also check `FwVersion` (see RM_GetZozoviParams());
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;

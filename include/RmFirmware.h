@@ -294,7 +294,8 @@ enum RM_DownloadFlag {
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if this firmware needs two downloads. Reboot the host, and download the same
  *         file again, even if the port already reports the new version;
  *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
- *         The download may still be running: read the attribute FirmwareVersion later (see RM_GetHBAAttributes());
+ *         The download may still be running, or begin after a diagnostic test that is using the port: read the
+ *         attribute FirmwareVersion later (see RM_GetHBAAttributes());
  *         or a failure that RmFirmware.h (under "Failures of a download") or RmHost.h explains.
  */
 RM_API RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);

@@ -10,6 +10,7 @@ import java.util.ArrayList;
  * - A result of type int is a status, unless the method says something else. RmStatus.h contains the codes and their
  *   texts. These codes are added: 1000 to 1002 if a Java class does not fit or throws an exception, 1003 if an argument
  *   is null or not valid, and 1004 if a port does not report an attribute.
+ * - If a method that changes something returns a failure, a part of the change can remain. So read the settings again.
  */
 @SuppressWarnings("restricted")  // Java 24 and later warn about System.loadLibrary()
 class RmApiJni {
@@ -302,6 +303,10 @@ class RmApiJni {
     public native int JniChangeBeaconStateV2(Wwn host, Wwn port, GenericInt state, GenericInt duration);
 
     // ---- Multipath. A text is passed as a byte array and its length.
+    //
+    // If the change of a route fails, paths can remain free (see RmMultipath.h). If their device has no route, or only
+    // a route without paths, export them with JniExportMpPath(), so that the remote host can use them. Otherwise do not
+    // export them, because the operating system would see the device twice.
 
     public native int JniGetMpHostEnabled(byte[] host, byte[] port);
     public native int JniGetMpAdapterNumber(byte[] host, byte[] port);
